@@ -1,5 +1,6 @@
 #include "setup/StaffSetup.h"
 
+#include "engine/model/tracks/ChannelSettings.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Utility.h"
 #include "grid/DialogGrid.h"
@@ -24,6 +25,7 @@ struct CStaffChoice
     int form;
     int drum;     // on one line
     int notehead; // 0: what the drum has
+    bool hasNotes;
 
     bool operator==(const CStaffChoice&) const = default;
 };
@@ -49,8 +51,30 @@ static CStaffChoice Read(const NE::CTrack& track, NE::CMidiDeviceConfig& config)
     if (choice.form == Pitched || choice.drum == NE::CTrack::NoDisplayPitch)
         choice.drum = Snare;
     choice.notehead = track.IsNoteheadFromDrumMap() ? 0 : track.GetPercussionNotehead();
+    choice.hasNotes = track.ContainsNotes();
     return choice;
 }
+
+// The staves of a dialog, and behind them all other tracks: a new sound may concern these, too.
+struct CStaffChoices
+{
+    CStaffChoices(const NE::CSong& song, std::vector<NE::CTrack*> staves,
+                  NE::CMidiDeviceConfig& config)
+        : tracks(std::move(staves))
+    {
+        for (NE::CTrack* track : song.GetTracks()) {
+            if (!track->IsConductor() && !std::count(tracks.begin(), tracks.end(), track))
+                tracks.push_back(track);
+        }
+        for (const NE::CTrack* track : tracks)
+            before.push_back(Read(*track, config));
+        now = before;
+    }
+    void Write(CUndoManager* undo) const;
+
+    std::vector<NE::CTrack*> tracks;
+    std::vector<CStaffChoice> before, now;
+};
 
 // Drums sound only on a drum channel, and notes only on another one. A staff that is written as at
 // first again gets its first sound back. Returns whether the sound changed.
@@ -73,6 +97,56 @@ static bool FitSoundToForm(CStaffChoice& staff, const CSoundChoice& atFirst)
     return true;
 }
 
+static bool IsSameSound(const CSoundChoice& a, const CSoundChoice& b)
+{
+    return a.device == b.device && a.bank == b.bank && a.program == b.program;
+}
+
+// Returns whether playing finds a channel for one more staff.
+static bool IsChannelLeft(const std::vector<CStaffChoice>& staves, const CSoundChoice& sound)
+{
+    const NE::CMidiDevice& device = *sound.device;
+    int left = 0;
+    for (int channel = 0; channel < NE::CMidiDevice::Channels; ++channel)
+        left += device.GetValidChannel(channel) == channel &&
+                device.GetDrumChannels()[channel] == sound.drums &&
+                std::none_of(staves.begin(), staves.end(), [&](const CStaffChoice& staff) {
+                    return staff.sound.device == &device && staff.sound.channel == channel;
+                });
+    return left > std::count_if(staves.begin(), staves.end(), [&](const CStaffChoice& staff) {
+               return staff.hasNotes && staff.sound.device == &device &&
+                      staff.sound.channel == CSoundChoice::AutomaticChannel &&
+                      staff.sound.drums == sound.drums;
+           });
+}
+
+// A channel has one sound. So a staff that gets another sound than those on its channel leaves it; when no
+// other channel is left, they all change. A staff that gets its first sound back returns. Returns whether
+// the staff's channel changed.
+static bool FitChannelToSound(std::vector<CStaffChoice>& staves, CSoundChoice& sound,
+                              const CSoundChoice& atFirst)
+{
+    const int before = sound.channel;
+    if (before == CSoundChoice::AutomaticChannel && IsSameSound(sound, atFirst))
+        sound.channel = atFirst.channel;
+    if (!sound.device || sound.channel == CSoundChoice::AutomaticChannel)
+        return false;
+    std::vector<CSoundChoice*> others;
+    for (CStaffChoice& staff : staves) {
+        if (staff.hasNotes && staff.sound.device == sound.device &&
+            staff.sound.channel == sound.channel && !IsSameSound(staff.sound, sound))
+            others.push_back(&staff.sound);
+    }
+    if (!others.empty() && IsChannelLeft(staves, sound))
+        sound.channel = CSoundChoice::AutomaticChannel;
+    else
+        for (CSoundChoice* other : others) {
+            other->bank = sound.bank;
+            other->program = sound.program;
+        }
+    return sound.channel != before;
+}
+
 static void Write(CUndoManager* undo, NE::CTrack& track, const CStaffChoice& before,
                   const CStaffChoice& now)
 {
@@ -83,6 +157,8 @@ static void Write(CUndoManager* undo, NE::CTrack& track, const CStaffChoice& bef
     if (now.name != before.name || now.shortName != before.shortName)
         track.GetSong()->GetConductor()->MarkAllMeasuresForRelayout(undo);
     if (now.sound.device && now.sound != before.sound) {
+        if (now.sound.device != before.sound.device || now.sound.channel != before.sound.channel)
+            NE::TakeChannelSettingsAlong(undo, track);
         track.SetMidiDeviceName(undo, now.sound.device->GetName());
         track.SetMidiProgram(undo, now.sound.device, now.sound.bank, now.sound.program, true);
         track.SetMidiChannel(undo, now.sound.channel);
@@ -106,6 +182,12 @@ static void Write(CUndoManager* undo, NE::CTrack& track, const CStaffChoice& bef
     }
 }
 
+void CStaffChoices::Write(CUndoManager* undo) const
+{
+    for (std::size_t i = 0; i < tracks.size(); ++i)
+        ::Write(undo, *tracks[i], before[i], now[i]);
+}
+
 static CForm::Texts GetNoteheadNames()
 {
     CForm::Texts names{ "as the drum has it" };
@@ -120,8 +202,9 @@ void RunOneStaffSetup(CBVView& view, NE::CTrack& track)
 {
     CPlayer& player = GetProgram()->GetPlayer();
     NE::CMidiDeviceConfig& config = *player.GetMidi().GetConfig();
-    const CStaffChoice before = Read(track, config);
-    CStaffChoice choice = before;
+    CStaffChoices staves(*view.GetSong(), { &track }, config);
+    const CStaffChoice& before = staves.before.front();
+    CStaffChoice& choice = staves.now.front();
     CSongForm form(*view.GetSong(), "Staff Setup");
     form.Text("Name", choice.name);
     form.Text("Short name", choice.shortName);
@@ -142,11 +225,13 @@ void RunOneStaffSetup(CBVView& view, NE::CTrack& track)
 
     CSoundChoice heard = before.sound;
     const bool answered = form.EditLive([&](CUndoManager* undo) {
-        if (FitSoundToForm(choice, before.sound))
+        if (FitSoundToForm(choice, before.sound) ||
+            (!IsSameSound(choice.sound, heard) &&
+             FitChannelToSound(staves.now, choice.sound, before.sound)))
             form.Changed();
         if (std::exchange(heard, choice.sound) != choice.sound)
             ListenTo(config, choice.sound);
-        Write(undo, track, before, choice);
+        staves.Write(undo);
     });
     if (answered && choice.sound != before.sound)
         player.UpdateSounds();
@@ -179,7 +264,9 @@ namespace {
 class CStaffGrid : public CDialogGrid
 {
 public:
-    CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceConfig& config,
+    // The table has a row for each of the first `rows` staves.
+    CStaffGrid(std::vector<CStaffChoice>& staves, std::size_t rows,
+               const NE::CMidiDeviceConfig& config,
                std::function<void(std::size_t staff)> onChange);
 
 private:
@@ -192,7 +279,7 @@ private:
     void WidenForChoices(int col);
     CForm::Texts GetChoices(int row, int col) const;
     std::string GetText(const CStaffChoice& staff, std::size_t row, int col) const;
-    void NoteSoundNames(std::size_t row);
+    void NoteSoundNames();
 
     std::vector<CStaffChoice>& m_staves;
     const std::vector<CStaffChoice> m_atFirst;
@@ -201,14 +288,14 @@ private:
     std::function<void(std::size_t)> m_onChange;
 };
 
-CStaffGrid::CStaffGrid(std::vector<CStaffChoice>& staves, const NE::CMidiDeviceConfig& config,
+CStaffGrid::CStaffGrid(std::vector<CStaffChoice>& staves, std::size_t rows,
+                       const NE::CMidiDeviceConfig& config,
                        std::function<void(std::size_t)> onChange)
-    : m_staves(staves), m_atFirst(staves), m_parts(GetSoundParts(config)),
-      m_soundNames(staves.size()), m_onChange(std::move(onChange))
+    : m_staves(staves), m_atFirst(staves), m_parts(GetSoundParts(config)), m_soundNames(rows),
+      m_onChange(std::move(onChange))
 {
-    for (std::size_t row = 0; row < staves.size(); ++row)
-        NoteSoundNames(row);
-    SetRowCount(int(staves.size()));
+    NoteSoundNames();
+    SetRowCount(int(rows));
     SetColCount(Drums);
     GetParam().selectionFlags = CGridParam::SelectRows | CGridParam::SelectCells;
     TintCurrentRow();
@@ -252,13 +339,15 @@ void CStaffGrid::OnCellEditFinished(int row, int col)
     m_onChange(std::size_t(row - 1));
 }
 
-void CStaffGrid::NoteSoundNames(std::size_t row)
+void CStaffGrid::NoteSoundNames()
 {
-    const CSoundChoice& sound = m_staves[row].sound;
-    m_soundNames[row].clear();
-    for (const CSoundPart& part : m_parts) {
-        const int place = part.find(sound);
-        m_soundNames[row].push_back(place < 0 ? "" : part.names(sound)[std::size_t(place)]);
+    for (std::size_t row = 0; row < m_soundNames.size(); ++row) {
+        const CSoundChoice& sound = m_staves[row].sound;
+        m_soundNames[row].clear();
+        for (const CSoundPart& part : m_parts) {
+            const int place = part.find(sound);
+            m_soundNames[row].push_back(place < 0 ? "" : part.names(sound)[std::size_t(place)]);
+        }
     }
 }
 
@@ -316,8 +405,10 @@ void CStaffGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGrid
             staff.transposition = ThreeOctaves - int(place);
         else
             m_parts[std::size_t(col - Device)].choose(staff.sound, std::size_t(place));
+        if (col >= Device && col <= Patch)
+            FitChannelToSound(m_staves, staff.sound, m_atFirst[std::size_t(row - 1)].sound);
     }
-    NoteSoundNames(std::size_t(row - 1));
+    NoteSoundNames();
 }
 
 }
@@ -328,16 +419,15 @@ static void SetUpStaves(CBVView& view)
     NE::CMidiDeviceConfig& config = *player.GetMidi().GetConfig();
     CSongForm form(*view.GetSong(), "Staff Setup");
     const std::vector<NE::CTrack*> tracks = form.FindStaves();
-    std::vector<CStaffChoice> before;
-    for (const NE::CTrack* track : tracks)
-        before.push_back(Read(*track, config));
-    std::vector<CStaffChoice> staves = before, heard = before;
-    auto* grid = new CStaffGrid(staves, config, [&](std::size_t staff) {
-        if (std::exchange(heard[staff].sound, staves[staff].sound) != staves[staff].sound)
-            ListenTo(config, staves[staff].sound);
+    CStaffChoices staves(*view.GetSong(), tracks, config);
+    std::vector<CStaffChoice> heard = staves.before;
+    auto* grid = new CStaffGrid(staves.now, tracks.size(), config, [&](std::size_t staff) {
+        const CSoundChoice& sound = staves.now[staff].sound;
+        if (std::exchange(heard[staff].sound, sound) != sound)
+            ListenTo(config, sound);
         form.Changed();
     });
-    form.Widget("", grid, staves);
+    form.Widget("", grid, staves.now);
     form.Require([grid] { return grid->TransferCurrentCell(); }, ""); // the table says why
     const std::vector<NE::CTrack*> region = view.GetRegion().GetTracks();
     const auto chosen =
@@ -346,11 +436,8 @@ static void SetUpStaves(CBVView& view)
         grid->MoveCurrentCell(int(chosen - tracks.begin()) + 1, 1);
     grid->setFocus();
     form.Note([] { return "A new sound is heard at once."; });
-    const bool answered = form.EditLive([&](CUndoManager* undo) {
-        for (std::size_t i = 0; i < tracks.size(); ++i)
-            Write(undo, *tracks[i], before[i], staves[i]);
-    });
-    if (answered && staves != before)
+    const bool answered = form.EditLive([&](CUndoManager* undo) { staves.Write(undo); });
+    if (answered && staves.now != staves.before)
         player.UpdateSounds();
 }
 

@@ -100,6 +100,7 @@ private:
     void WriteTimeSignature(const CConductorMeasure& measure);
     void WriteEvents(const CTrack& track, int channel);
     int ChooseChannel(const CTrack& track);
+    bool ChoosesSound(const CTrack& track) const;
 
     CSong& m_song;
     std::vector<CTrack*> m_tracks;
@@ -151,6 +152,16 @@ int CSaveMidiFile::ChooseChannel(const CTrack& track)
     return 0;
 }
 
+// A track without notes, such as one with the pedal, leaves the sound to those that play on its channel.
+bool CSaveMidiFile::ChoosesSound(const CTrack& track) const
+{
+    return track.GetProgram() != NoProgram &&
+           (track.ContainsNotes() ||
+            std::none_of(m_tracks.begin(), m_tracks.end(), [&](const CTrack* other) {
+                return other->ContainsNotes() && other->GetMidiChannel() == track.GetMidiChannel();
+            }));
+}
+
 void CSaveMidiFile::WriteTrack(int index)
 {
     if (index == 0) {
@@ -172,7 +183,7 @@ void CSaveMidiFile::WriteTrack(int index)
     m_song.GetNamedSysExList().WriteBatchesForDevice(*this, track.GetMidiDeviceName());
 
     const int channel = ChooseChannel(track);
-    if (track.GetProgram() != NoProgram) {
+    if (ChoosesSound(track)) {
         WriteBankAndProgram(0, channel, track.GetBankSelectMethod().value_or(BankByBoth),
                             track.GetBank() + 1, track.GetBank(), track.GetProgram());
         channelState.bank = track.GetBank();

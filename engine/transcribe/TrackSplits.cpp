@@ -12,6 +12,7 @@
 #include "engine/model/events/EventLyric.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/ChannelSettings.h"
 #include "engine/model/tracks/DrumPlaces.h"
 #include "engine/model/tracks/PlayedNotes.h"
 #include "engine/model/tracks/Track.h"
@@ -46,8 +47,10 @@ CTrack* AddCopyAfter(CUndoManager* undo, CTrack& source, CTrack* neighbour, cons
     track->CopyInstrumentSettingsFrom(undo, source, false);
     const int channel =
         song.FindFreeMidiChannel(&source.GetMidiDeviceName(), source.IsPercussion());
-    if (channel >= 0)
+    if (channel >= 0) {
         track->SetMidiChannel(undo, channel);
+        CopyChannelSettings(undo, source, *track);
+    }
     track->SetName(undo, name);
     track->SetShortName(undo, shortName);
     return track;

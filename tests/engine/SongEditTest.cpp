@@ -4,6 +4,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/conductor/PickupBeatsOptions.h"
 #include "engine/model/conductor/PlayOrder.h"
+#include "engine/model/events/EventControlChange.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/tracks/TrackAttacks.h"
@@ -183,6 +184,27 @@ TEST(TrackList, NamesCopies)
         EXPECT_TRUE(song.GetTracks().AddTrack(nullptr, false)); // never before the conductor
         EXPECT_TRUE(song.GetConductor());
     }
+}
+
+// It plays on a channel of its own, which the other track's pedal does not reach.
+TEST(TrackList, ACopyTakesThePedalFromTheTrackWhereItStands)
+{
+    CSong song({}, nullptr);
+    CTrack* hand = song.GetTracks().AddTrack(nullptr);
+    CTrack* pedal = song.GetTracks().AddTrack(nullptr);
+    for (CTrack* track : { hand, pedal })
+        track->SetMidiChannel(nullptr, 0);
+    for (const auto& [tick, value] : { std::pair(0, 127), { 960, 0 }, { 960, 127 } })
+        new CEventControlChange(nullptr, pedal->GetEventStream(), tick, 64, value);
+    const CTrack* copy = song.GetTracks().DuplicateTrack(nullptr, hand);
+    std::string heard;
+    for (CEvent* event = copy->GetEventStream()->GetFirst(); event; event = event->GetNext()) {
+        const auto* change = As<CEventControlChange>(event);
+        if (change && change->GetController() == 64)
+            heard +=
+                std::to_string(event->GetTick()) + ":" + std::to_string(change->GetValue()) + " ";
+    }
+    EXPECT_EQ(heard, "0:127 960:0 960:127 ");
 }
 
 TEST(Parts, SaySilentStavesAndKeepNamesApart)

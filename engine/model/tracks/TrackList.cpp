@@ -7,6 +7,7 @@
 #include "engine/model/NestedEdit.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/ChannelSettings.h"
 #include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
@@ -138,6 +139,7 @@ try {
     copy->CopyTrackFrom(undo, *source);
     copy->CopyTrackSettingsFrom(undo, *source, true);
     copy->CopyInstrumentSettingsFrom(undo, *source, true);
+    CopyChannelSettings(undo, *source, *copy);
     copy->MarkAllMeasuresForEngraving(undo);
     copy->SetName(undo, NameForCopyOf(source->GetName()));
     copy->SetShortName(undo, source->GetShortName()); // it stands before the staff on every page
