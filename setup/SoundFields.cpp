@@ -45,12 +45,15 @@ CForm::Texts GetChannelNames()
 
 // -- Banks and patches ------------------------------------------------------------------------
 
+// Also the present one, which the instrument may not list: it is sent all the same.
 static std::vector<int> GetBanks(const CSoundChoice& sound)
 {
     std::vector<int> values;
     if (sound.device) {
         for (const NE::CMidiBank* bank : sound.device->GetBanks())
             values.push_back(bank->GetValue());
+        if (!sound.device->FindBank(sound.bank))
+            values.push_back(sound.bank);
     }
     return values;
 }
@@ -66,7 +69,12 @@ static CForm::Texts GetBankNames(const CSoundChoice& sound)
         }
     }
     const std::set<std::string> different(names.begin(), names.end());
-    return different.size() == names.size() && !different.count("") ? names : numbered;
+    CForm::Texts& shown =
+        different.size() == names.size() && !different.count("") ? names : numbered;
+    if (sound.device && !sound.device->FindBank(sound.bank))
+        shown.push_back("Bank " +
+                        NE::CMidiBank(&sound.device->GetBanks(), sound.bank, "").FormatNumber());
+    return shown;
 }
 
 struct CPatch
@@ -87,7 +95,7 @@ static std::vector<CPatch> GetPatches(const CSoundChoice& sound)
             patches.push_back({ number, "Drum kit " + shown });
         else if (program)
             patches.push_back({ number, shown + "  " + program->GetName() });
-        else if (!bank || bank->GetPrograms().IsEmpty())
+        else if (!bank || bank->GetPrograms().IsEmpty() || number == sound.program)
             patches.push_back({ number, "Patch " + shown });
     }
     return patches;
