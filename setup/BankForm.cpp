@@ -128,6 +128,7 @@ public:
     {
         constexpr int Height = 190;
         SetColCount(cols);
+        GetParam().selectionFlags &= ~(CGridParam::SelectCols | CGridParam::SelectTable);
         TintCurrentRow();
         setSizeAdjustPolicy(AdjustIgnored);
         setMinimumHeight(Height);
@@ -409,6 +410,15 @@ bool AskForBanks(NE::CMidiDevice& device)
     auto* sounds = new CSoundGrid(
         [&]() -> auto& { return current().sounds; }, [&] { form.Changed(); });
     auto* drums = new CDrumGrid(currentDrums, [&] { form.Changed(); });
+    const auto readNumber = [&](const CBankContent& bank) {
+        return ReadBankNumber(bank.number, device.GetBankSelectMethod());
+    };
+    const auto isNumberTaken = [&](const CBankContent& content) {
+        return std::any_of(banks.begin(), banks.end(), [&](const CEdited& bank) {
+            return !bank.deleted && &bank.now != &content &&
+                   readNumber(bank.now) == readNumber(content);
+        });
+    };
     const auto store = [=] {
         return sounds->TransferCurrentCell() && drums->TransferCurrentCell();
     };
@@ -442,7 +452,12 @@ bool AskForBanks(NE::CMidiDevice& device)
     form.Beside().Button("New", [&, store] {
         if (!store())
             return;
-        add(nullptr, { "Bank " + std::to_string(banks.size() + 1), std::to_string(banks.size()) });
+        CBankContent bank{ "Bank " + std::to_string(banks.size() + 1), {} };
+        int number = int(banks.size());
+        do
+            bank.number = std::to_string(number++);
+        while (isNumberTaken(bank));
+        add(nullptr, bank);
         place = int(banks.size()) - 1;
     });
     form.Beside().Button("Delete", [&] { banks[std::size_t(place)].deleted ^= true; });
@@ -486,11 +501,17 @@ bool AskForBanks(NE::CMidiDevice& device)
     form.Require(
         [&] {
             return std::all_of(banks.begin(), banks.end(), [&](const CEdited& bank) {
-                return bank.deleted ||
-                       ReadBankNumber(bank.now.number, device.GetBankSelectMethod()).has_value();
+                return bank.deleted || readNumber(bank.now);
             });
         },
         "Type the number of the bank, for example 3, or 1,2.");
+    form.Require(
+        [&] {
+            return std::none_of(banks.begin(), banks.end(), [&](const CEdited& bank) {
+                return !bank.deleted && isNumberTaken(bank.now);
+            });
+        },
+        "Two banks have the same number.");
     if (!form.Ask())
         return false;
     TakeBanks(device, banks);

@@ -110,4 +110,40 @@ TEST_F(BankForm, ABankBecomesTheDefaultAndAKitHasItsOwnDrums)
     EXPECT_GT(bank.GetDefaultPatch(false)->GetDrumNotes().Size(), 40u);
 }
 
+TEST_F(BankForm, EachBankHasItsOwnNumber)
+{
+    NE::CMidiDevice device(nullptr, "Piano", {});
+    device.AddBank(0, "First");
+    device.AddBank(2 * 128, "Second");
+    WhenAsked([&](QDialog& dialog) {
+        Field<QPushButton>(dialog, "New").click();
+        HandleAllEvents();
+        auto& number = Field<QLineEdit>(dialog, "Number");
+        EXPECT_EQ(number.text(), "3") << "2 is taken";
+        number.setText("2");
+        dialog.accept();
+        EXPECT_EQ(messages, "Two banks have the same number.\n");
+        number.setText("1");
+        dialog.accept();
+    });
+    EXPECT_TRUE(AskForBanks(device));
+    EXPECT_TRUE(device.FindBank(128));
+}
+
+TEST_F(BankForm, AClickOnAHeadingIsNoWayToRemoveAllDrums)
+{
+    NE::CMidiDevice device(nullptr, "Piano", {});
+    device.EnsureGeneralMidiBank();
+    WhenAsked([&](QDialog& dialog) {
+        auto& drums = Field<CGridWnd>(dialog, "Drums");
+        const int before = drums.GetRowCount();
+        const QRect heading = drums.CalcRangeRect(CGridCellRange::Cell(0, 1));
+        QTest::mouseClick(drums.viewport(), Qt::LeftButton, {}, heading.center());
+        Field<QPushButton>(dialog, "Remove drums").click();
+        EXPECT_GE(drums.GetRowCount(), before - 1);
+        dialog.reject();
+    });
+    EXPECT_FALSE(AskForBanks(device));
+}
+
 }
