@@ -45,14 +45,16 @@ void CGridDropDown::hidePopup()
 }
 
 // Returns the index of the best match, or -1. Best is an entry that starts with the text, then one that
-// starts with it after a number ("41 Violin"), then one in which any word starts with it.
+// starts with it after a number ("41 Violin"), then one in which any word starts with it. Of signed numbers
+// ("B♭ −2") the whole one is best.
 int CGridDropDown::FindEntry(const QString& text, int from) const
 {
-    for (const char* before : { "^", "^\\d+\\s+", "\\b" }) {
-        const QRegularExpression pattern(before + QRegularExpression::escape(text.simplified()),
+    const QString typed = QRegularExpression::escape(text.simplified());
+    for (const char* around : { "^%1", "^\\d+\\s+%1", "\\b%1", "\\s%1$", "\\s%1" }) {
+        const QRegularExpression pattern(QString(around).arg(typed),
                                          QRegularExpression::CaseInsensitiveOption);
         for (int i = from; i < from + count(); ++i) {
-            if (itemText(i % count()).simplified().contains(pattern))
+            if (itemText(i % count()).simplified().replace(u'−', '-').contains(pattern))
                 return i % count();
         }
     }
@@ -68,7 +70,9 @@ void CGridDropDown::Search(const QString& letters)
     m_typed += letters;
     if (m_typed.trimmed().isEmpty())
         return;
-    int found = FindEntry(m_typed, 0);
+    const int nothing =
+        std::max(findText(""), 0); // of two directions from there, the first is likelier
+    int found = FindEntry(m_typed, nothing);
     if (found < 0 &&
         m_typed.count(letters) == m_typed.size()) // the same letter again: the next entry
         found = FindEntry(letters, view()->currentIndex().row() + 1);

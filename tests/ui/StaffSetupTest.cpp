@@ -93,6 +93,26 @@ TEST_F(StaffSetup, TheLongestSoundNameIsWholeInTheListAndInTheClosedCell)
     Type("qssu");
 }
 
+TEST_F(StaffSetup, TransposesAreFoundByNumberAndByName)
+{
+    WhenAsked([&](QDialog& dialog) {
+        constexpr int Transposes = 7;
+        auto& grid = dynamic_cast<CGridWnd&>(*dialog.findChild<QTableView*>());
+        for (const auto& [typed, found] :
+             { std::pair("-2", "B♭  −2"), { "+3", "E♭  +3" }, { "B", "B  −1" } }) {
+            grid.MoveCurrentCell(1, Transposes);
+            QTest::keyClick(&grid, *typed);
+            QAbstractItemView& list = *static_cast<QComboBox*>(grid.GetEditor())->view();
+            QTest::keyClicks(&list, typed + 1);
+            QTest::keyClick(&list, Qt::Key_Tab);
+            HandleAllEvents();
+            EXPECT_EQ(grid.GetCellValue(1, Transposes), found);
+        }
+        dialog.reject();
+    });
+    Type("qssu");
+}
+
 // What a MIDI file plays: each key with the sound and the pedal that its channel has then, "72:41p".
 std::string Hear(const std::vector<std::uint8_t>& file)
 {
