@@ -32,7 +32,8 @@ CWrittenSpan GetWrittenSpan(const CEngraveNote& note);
 int GetWrittenLength(const CEngraveNote& note); // in ticks
 
 // ---- Steps --------------------------------------------------------------------------------------
-// The note may last beyond the next ones of its voice, and is then tied into their chords.
+// The note may last beyond the next ones of its voice, and is then tied into their chords. Where there
+// are two voices it goes on in its own.
 void SetWrittenLength(CUndoManager* undo, CEngraveNote& note, int ticks);
 // Moves the note's written start; the end moves along only with `withEnd`. Notes of the voice that
 // lasted up to this note still do, and this note does not grow past the next one.
