@@ -143,9 +143,6 @@ TEST(MidiDevices, LendTheirChannels)
     EXPECT_EQ(device->FindFreeChannel(false), std::nullopt);
     device->AddChannelNotes(0, -1);
     EXPECT_EQ(device->FindFreeChannel(false), 0);
-    device->SetChannelOwner(nullptr, 0, CMidiDevice::ReservedChannel);
-    EXPECT_EQ(device->AllocateChannel(nullptr, false), 0) << "the song comes before the keyboard";
-    EXPECT_EQ(device->AllocateChannel(nullptr, false), std::nullopt);
     EXPECT_EQ(device->GetValidChannel(4), 0);
     EXPECT_EQ(device->GetDrumChannel(3), 9);
 }

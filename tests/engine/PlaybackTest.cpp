@@ -5,6 +5,7 @@
 #include "engine/model/events/EventTempo.h"
 #include "engine/model/events/PlaybackSchedule.h"
 #include "engine/model/parts/StaffArrangement.h"
+#include "engine/model/tracks/ChannelSettings.h"
 #include "engine/playback/MidiInputNotificationWnd.h"
 #include "engine/playback/MidiSystem.h"
 #include "engine/playback/PlaybackContext.h"
@@ -258,9 +259,17 @@ public:
             }
         }
     }
+    // From now on one track plays on a channel that the file leaves alone, with another sound.
+    void MoveTrackFrom(int channel) { m_movedFrom = channel; }
     // Where two tracks set it at one tick, either may win. A song makes up the volume at its start.
     bool Allows(int channel, int setting, int tick, int value)
     {
+        const auto first = m_values.lower_bound({ channel, 0 });
+        if (m_movedFrom >= 0 && (first == m_values.end() || first->first.first != channel)) {
+            if (setting == ProgramSetting)
+                return true;
+            channel = m_movedFrom;
+        }
         const auto& byTick = m_values[{ channel, setting }];
         const auto after = byTick.upper_bound(tick);
         if (after == byTick.begin())
@@ -272,6 +281,7 @@ public:
 
 private:
     std::map<std::pair<int, int>, std::map<int, std::map<const void*, int>>> m_values;
+    int m_movedFrom = -1;
 };
 
 // Returns the first attack at which its channel is not set as the file has it there.
@@ -338,6 +348,18 @@ void ExpectSettingsOfFile(const std::vector<std::uint8_t>& bytes, CListener& lis
     }
     part.ApplyPlaybackSettingsToTracks(nullptr);
     EXPECT_EQ(wrong({}), "") << "with a solo";
+
+    for (CTrack* track : song.GetTracks()) {
+        const std::string& device = track->GetMidiDeviceName();
+        if (!track->ContainsNotes() || track->IsPercussion() ||
+            song.FindFreeMidiChannel(&device) < 0)
+            continue;
+        file.MoveTrackFrom(track->GetMidiChannel());
+        TakeChannelSettingsAlong(nullptr, *track);
+        track->SetMidiChannel(nullptr, InstrumentSettings::AutomaticChannel);
+        EXPECT_EQ(wrong({}), "") << "with a track on a channel of its own";
+        break;
+    }
 }
 
 }
@@ -688,6 +710,23 @@ TEST(PlayingAlong, IsHeardOrCommands)
     }
     EXPECT_EQ(commands, std::vector{ 0x42 });
     EXPECT_TRUE(listener.Heard(true).starts_with("0:64 0:-64 0:65 0:-65")) << listener.Heard(true);
+    RemoveMidiPort("Keyboard");
+    std::filesystem::remove(File);
+}
+
+TEST(PlayingAlong, LeavesTheSongTheOnlyChannel)
+{
+    CListener listener;
+    AddMidiInput({ "Keyboard" }, [](MidiInputCallback) { return std::make_unique<CMidiInput>(); });
+    {
+        CMidiSystem midi(File);
+        for (CMidiDeviceConnection* connection : midi.GetConfig()->GetConnections())
+            connection->SetChannels({ true });
+        midi.SetPlayAlongSound({ .device = midi.GetConfig()->GetDefaultOutputDevice() });
+        Music music("1c", CommonTime, 0, 1);
+        Play(music, listener, midi);
+        EXPECT_EQ(listener.Heard(), "0:60");
+    }
     RemoveMidiPort("Keyboard");
     std::filesystem::remove(File);
 }
