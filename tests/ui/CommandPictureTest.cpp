@@ -25,3 +25,18 @@ TEST(CommandPicture, StaysInItsPlace)
         EXPECT_EQ(image, blank) << row->name;
     }
 }
+
+TEST(CommandPicture, IsFoundInTheThemeOfIcons)
+{
+    const QString theme = QIcon::themeName();
+    const QStringList folders = QIcon::themeSearchPaths();
+    QIcon::setThemeSearchPaths({ "/usr/share/icons" }); // known only where windows are shown
+    QIcon::setThemeName("breeze");
+    for (const CCommandRow* row : GetCommandRows()) {
+        if (*row->picture == '@') {
+            EXPECT_FALSE(MakeCommandPicture(row->picture).pixmap(22).isNull()) << row->name;
+        }
+    }
+    QIcon::setThemeSearchPaths(folders);
+    QIcon::setThemeName(theme);
+}
