@@ -39,6 +39,8 @@ source = None  # glyph set of the font that we cut from
 
 def cut(name):
     """An outline of the source font."""
+    if name not in source:
+        sys.exit(f'The music font is made from emmentaler-20.otf of LilyPond 2.24. This one has no sign "{name}".')
     pen = DecomposingRecordingPen(source)
     source[name].draw(pen)
     return transform([(op, points) for op, points in pen.value], 1 / SOURCE_SPACE)
