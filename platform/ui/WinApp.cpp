@@ -119,8 +119,10 @@ static bool IsInput(const QObject& receiver, const QEvent& event)
     const QEvent::Type type = event.type();
     if (type == QEvent::KeyPress)
         return !MayInterrupt(static_cast<const QKeyEvent&>(event));
+    if (type == QEvent::Close) // the list of a drop-down field closes by itself
+        return static_cast<const QWidget&>(receiver).windowType() != Qt::Popup;
     return type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick ||
-           type == QEvent::Drop || type == QEvent::Close;
+           type == QEvent::Drop;
 }
 
 bool CGuiApplication::notify(QObject* receiver, QEvent* event)
