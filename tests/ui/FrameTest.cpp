@@ -350,6 +350,7 @@ TEST_F(Frames, DocumentsAreSavedAndOpenedAgain)
     EXPECT_FALSE(frame.close());
     g_messageBoxAnswer = [&](const std::string&, int) { return int(IDNO); };
     EXPECT_TRUE(frame.close());
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_TRUE(Documents().empty());
 
     EXPECT_EQ(app.OpenDocumentFile(folder.filePath("missing.paper").toStdString()), nullptr);

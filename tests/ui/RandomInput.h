@@ -186,8 +186,9 @@ inline bool CRandomInput::IsPictureNew()
     QApplication::processEvents();
     if (m_isPressed || QApplication::activePopupWidget() || m_view->GetEditor())
         return true; // it moves by itself
-    const QImage shown = m_grid.screen()->grabWindow(m_window.winId()).toImage();
-    const QImage fresh = m_window.grab().toImage().convertToFormat(shown.format());
+    const QRect tables = m_grid.parentWidget()->geometry();
+    const QImage shown = m_grid.screen()->grabWindow(m_window.winId()).toImage().copy(tables);
+    const QImage fresh = m_window.grab(tables).toImage().convertToFormat(shown.format());
     return shown.size() != fresh.size() || shown == fresh;
 }
 
