@@ -58,7 +58,7 @@ static const CCommands commands = {
 
 static void MarkAsUnsaved(const std::string& copy)
 {
-    QFile(QString::fromStdString(copy) + MarkEnd).open(QIODevice::WriteOnly);
+    (void)QFile(QString::fromStdString(copy) + MarkEnd).open(QIODevice::WriteOnly);
     QFile::remove(QString::fromStdString(copy) + DeclinedEnd);
 }
 

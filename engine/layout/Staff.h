@@ -32,6 +32,7 @@ public:
     int GetLineCount() const;
     int GetFirstMeasureNumber() const; // of the system
     int GetLastMeasureNumber() const;
+    using CNotation::GetMeasure;
     CMeasure* FindMeasure(int number) const; // null when blank or not in this system
     CMeasure* GetMeasure(int number) const;  // null only outside the system
     bool HasNotes() const;

@@ -57,7 +57,7 @@ CPdf::CPdf(const std::string& path, CSize paper, const std::string& title, int d
 {
     EnsureGuiApplication();
     m_writer = std::make_unique<Writer>(path);
-    m_writer->file.open(QIODevice::WriteOnly);
+    (void)m_writer->file.open(QIODevice::WriteOnly); // Close() tells whether it was written
     QPdfWriter& writer = m_writer->writer;
     writer.setTitle(QString::fromStdString(title));
     writer.setResolution(dpi);

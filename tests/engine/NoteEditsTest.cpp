@@ -119,8 +119,8 @@ TEST(NoteEdits, TripletAndOtherValuesStayInTheirVoices)
     const char* const refusals[] = {
         "One voice has a triplet there and the other has not: they cannot be written as one.",
         "",
-        "The notes that this voice has there do not fit the triplet. Move them to the other voice "
-        "first.",
+        ("The notes that this voice has there do not fit the triplet. Move them to the other voice "
+         "first."),
     };
     for (int voice : { 0, 1, 2 }) {
         MusicText music;

@@ -13,7 +13,7 @@ class CBVView;
 //     player.Play(view, NE::CLocation(12));
 //     player.MoveTo(view, place);              the cursor; music that plays goes on there
 //     player.SetTempoPercent(80);              at once, and for all that is played later
-class CPlayer : private NE::CPlaybackListener
+class CPlayer final : private NE::CPlaybackListener
 {
 public:
     CPlayer();
