@@ -623,7 +623,8 @@ void CTrackMeasureZone::UpdateIdleFlag(CUndoManager* undo)
         if (used || (!beginsInside && (end >= zoneEnd || end <= start)))
             return;
         const CEngraveOrnament* ornament = findOrnament(note.GetLocation());
-        used = !ornament || !ornament->OwnsNote(note) || IsOnNoteOfTuplet(*ornament);
+        used = !ornament || !ornament->OwnsNote(note) || IsOnNoteOfTuplet(*ornament) ||
+               note.GetLocation() == ornament->GetEndLocation(); // the main note of grace notes
     });
     if (m_idle == used) {
         RecordChange(undo);
