@@ -250,6 +250,7 @@ void CNoteClusterArray::ChooseWrittenStrokes(CUndoManager* undo)
                 if (stroke.distance >= before.distance)
                     std::swap(stroke, before);
                 stroke.note->end = std::max(stroke.note->end, before.note->end);
+                stroke.note->release = std::max(stroke.note->release, before.note->release);
                 before.note->event->SetOwner(undo, stroke.note->event);
                 before.note->event = nullptr;
             }
