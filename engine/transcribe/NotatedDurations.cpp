@@ -396,7 +396,9 @@ CLocation CNoteClusterArray::ChooseEndInWindow(std::size_t cluster, const CLocat
     int end = meter.GetStrongestPositionBetween(from, to);
     const CTrackMeasure* written = m_track->FindTrackMeasure(latest.measure);
     const CTrackMeasureZone* zone = written ? written->FindZone(AnyVoice, CSlice(end)) : nullptr;
-    if (zone && zone->IsTuplet()) {
+    const bool endsBefore = zone && zone->GetStart().ToUnits() == end &&
+                            release <= CLocation(latest.measure, CSlice(end), meter);
+    if (zone && zone->IsTuplet() && !endsBefore) {
         // In a tuplet notes end between its members.
         const int kind = zone->GetTupletKind();
         const int start = zone->GetStart().ToUnits();

@@ -226,6 +226,9 @@ TEST(Transcription, NotesThatFollowEachOtherAreNoChord)
         // a glissando
         { "71@3-470 72@483-511 74@511-539 76@539-567 77@567-595 79@603-950 77@965-1430",
           "4 B4 v, 64 C5 v[, 64 D5 v=, 64 E5 v=, 64 F5 v=, 8. G5 v], 4 F5 v" },
+        // a note that is let go before a triplet begins
+        { "72@7-310 74@327-440 76@649-795 77@811-950 72@967-1430",
+          "4 C5 v t3, 8 D5 v t3, 8 r[ t3, 8 E5 v= t3, 8 F5 v] t3, 4 C5 v" },
         // sixteenths that ring on
         { "72@4-1430 76@124-1430", "16 r, 8. E5~ ^, 2 E5 ^ // 2. C5 v" },
     };
