@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 // In a file from a program or a quantised recording, the attacks lie exactly on the written
 // positions, whatever the tempo, so the rhythm is read straight from the ticks. Only beats that are
@@ -24,6 +25,17 @@ bool IsOfFourInThree(const std::vector<int>& attacks, std::size_t i, const CMete
     const auto follows = [&](std::size_t a) { return attacks[a + 1] - attacks[a] == step; };
     return meter.denominator == 8 && IsOn(attacks[i], step) &&
            ((i > 0 && follows(i - 1)) || (i + 1 < attacks.size() && follows(i)));
+}
+
+// Many files count as few as 120 ticks to the quarter note, and programs put notes one of those beside
+// their places. Fifths of a beat are too rare to be recognised so vaguely.
+std::optional<int> FindPlaceNear(int tick)
+{
+    constexpr int LongestFileTick = 4;
+    for (const int grid : { ThirtySecond, Quarter / 12 })
+        if (IsOn(tick, grid, LongestFileTick))
+            return RoundTo(tick, grid);
+    return {};
 }
 
 using Ticks = std::vector<int>;
@@ -147,6 +159,25 @@ bool CNoteClusterArray::IsPlayedExactly() const
     return exact * 100 >= EnoughPercent * static_cast<std::ptrdiff_t>(m_notes.size());
 }
 
+bool CNoteClusterArray::IsPlayedNearPlaces() const
+{
+    constexpr int EnoughPercent = 90;
+    const auto near = std::count_if(m_notes.begin(), m_notes.end(), [](const Note& note) {
+        return FindPlaceNear(note.struck).has_value();
+    });
+    return near * 100 >= EnoughPercent * static_cast<std::ptrdiff_t>(m_notes.size());
+}
+
+void CNoteClusterArray::MoveOntoPlaces()
+{
+    for (Note& note : m_notes) {
+        const bool inRolledChord = note.tick != note.struck;
+        note.struck = FindPlaceNear(note.struck).value_or(note.struck);
+        if (!inRolledChord)
+            note.tick = note.struck;
+    }
+}
+
 // How strong the place is on which a note is struck: 3 for eighths and beats, 0 between written places.
 int CNoteClusterArray::GetPlaceStrength(int tick) const
 {
@@ -230,7 +261,9 @@ bool CNoteClusterArray::IsSmallNote(int index) const
 // Gathers the notes in clusters and gives each its place.
 void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
 {
-    m_exact = true;
+    m_exact = IsPlayedExactly();
+    if (!m_exact)
+        MoveOntoPlaces();
     const auto sort = [&] {
         std::stable_sort(m_notes.begin(), m_notes.end(),
                          [](const Note& a, const Note& b) { return a.tick < b.tick; });

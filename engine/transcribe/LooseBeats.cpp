@@ -77,8 +77,8 @@ std::vector<Chord> GatherChords(std::vector<CNoteCluster>& clusters, GetRelease 
 class CBeat
 {
 public:
-    CBeat(std::span<Chord> all, std::size_t first, CConductor& conductor)
-        : m_all(all), m_first(first)
+    CBeat(std::span<Chord> all, std::size_t first, CConductor& conductor, bool trustsLone32nds)
+        : m_all(all), m_first(first), m_trustsLone32nds(trustsLone32nds)
     {
         const CLocation location = conductor.TicksToLocation(all[first].first + Rounding);
         const CMeterDef& meter = conductor.GetMeter(location.measure);
@@ -166,8 +166,9 @@ private:
     bool IsExact(std::size_t i) const
     {
         const int position = m_all[i].first - m_barline;
+        const int step = m_trustsLone32nds || IsQuick(i) ? ThirtySecond : Sixteenth;
         return m_all[i].first == m_all[i].last &&
-               (IsOn(position, ThirtySecond) || IsOn(position, TripletSixteenth) ||
+               (IsOn(position, step) || IsOn(position, TripletSixteenth) ||
                 IsInQuintuplet(position) || IsOfFourInThree(position));
     }
 
@@ -201,6 +202,7 @@ private:
     std::size_t m_first, m_end;
     int m_barline, m_start, m_length, m_endOfSong; // ticks
     bool m_inEighths;
+    bool m_trustsLone32nds;
 };
 
 }
@@ -211,7 +213,7 @@ void CNoteClusterArray::TidyLooseBeats()
         return std::ranges::min(GetNotes(cluster), {}, &Note::release).release;
     });
     for (std::size_t first = 0; first < chords.size();) {
-        const CBeat beat(chords, first, m_conductor);
+        const CBeat beat(chords, first, m_conductor, m_exact);
         first += beat.GetChords().size();
         const std::optional<int> step = beat.IsLoose() ? beat.ChooseGrid() : std::nullopt;
         if (!step)

@@ -271,8 +271,9 @@ std::size_t CNoteClusterArray::AssignClusterEnds(CUndoManager* undo, std::size_t
                 continue;
             CEngraveNote* note = m_notes[i].event->GetEngraveNote();
             ENGINE_ASSERT(note, "Duration");
+            const bool exact = m_exact || c.grace || m_notes[i].inOrnament;
             const CLocation end = m_track->IsPercussion() ? ChooseDrumEnd(cluster, m_notes[i])
-                                  : m_exact               ? ChooseExactEnd(cluster, m_notes[i])
+                                  : exact                 ? ChooseExactEnd(cluster, m_notes[i])
                                                           : ChooseNotatedEnd(cluster, m_notes[i]);
             const CLocation latest(location.measure + 1 + m_mostMeasures);
             note->SetNotatedEnd(undo, std::min(end, latest), false);

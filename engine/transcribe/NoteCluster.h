@@ -61,9 +61,11 @@ public:
     explicit CNoteClusterArray(CConductor& conductor) : m_conductor(conductor) {}
 
     void CollectNotes(CTrack& track);
-    // A track that is exactly quantised, as programs write it, is read by ReadExactRhythm. For any
-    // other track, the three steps after that find out which rhythm was meant.
+    // A track that is exactly quantised, as programs write it, is read by ReadExactRhythm, and so is one
+    // whose attacks are only rounded to the ticks of a coarser file. For any other track, the three
+    // steps after that find out which rhythm was meant.
     bool IsPlayedExactly() const;
+    bool IsPlayedNearPlaces() const;
     void ReadExactRhythm(const CRhythmStyleOptions& options);
     void BuildClusters();
     void SetClusterTimes();
@@ -110,6 +112,7 @@ private:
     void ChooseWrittenStrokes(CUndoManager* undo);
 
     // ---- ExactRhythm.cpp, TangledTrills.cpp, PlayedOrnaments.cpp, GraceNotes.cpp -----------------
+    void MoveOntoPlaces();
     int GetPlaceStrength(int tick) const;
     void GatherNotesLetGoTogether();
     void GatherRolledChords();
@@ -172,7 +175,7 @@ private:
     CConductor& m_conductor;
     CTrack* m_track = nullptr;
     const CRhythmStyleOptions* m_options = nullptr;
-    bool m_exact = false;
+    bool m_exact = false;   // to the tick
     int m_mostMeasures = 0; // the most measures that one written note may span
     std::vector<Note> m_notes;
     std::vector<CNoteCluster> m_clusters;

@@ -158,7 +158,8 @@ Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrac
 {
     CNoteClusterArray clusters(*track.GetConductor());
     clusters.CollectNotes(track);
-    const bool exact = clusters.IsPlayedExactly() && !options.evensOutSwing;
+    const bool exact =
+        !options.evensOutSwing && (clusters.IsPlayedExactly() || clusters.IsPlayedNearPlaces());
     if (exact) {
         clusters.ReadExactRhythm(options);
     } else {

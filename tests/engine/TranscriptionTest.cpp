@@ -211,6 +211,28 @@ TEST(Transcription, ASteadyLagIsNotWritten)
     }
 }
 
+// Their attacks lie up to one of their own ticks beside the places.
+TEST(Transcription, FilesWithFewTicksAreReadAsExactly)
+{
+    const struct
+    {
+        const char* notes;
+        const char* text;
+    } cases[] = {
+        // 256 to the quarter note
+        { "41@0-112 53@318-431 41@798-911", "4 F2 ^ t3, 8 F3 v t3, 4 r t3, 8 F2 ^ t3" },
+        // 120
+        { "41@4-104 41@124-224 41@364-464 41@604-704 41@844-944",
+          "16 F2 ^[, 8 F2 ^=, 16 F2~ ^], 16 F2 ^[, 8 F2 ^=, 16 F2 ^]" },
+        // a late eighth, and quick notes
+        { "41@4-224 43@304-404 41@484-540 45@544-600 48@604-660 53@664-724 41@724-944",
+          "4 F2 ^ t3, 8 G2 ^ t3, 32 F2 ^[, 32 A2 ^=, 32 C3 ^=, 32 F3 ^=, 8 F2 ^]" },
+    };
+    for (auto& c : cases)
+        EXPECT_EQ(Transcription(Performance({ Repeated(c.notes, 8) }, 2, 4)).Measure(2), c.text)
+            << c.notes;
+}
+
 TEST(Transcription, NotesThatFollowEachOtherAreNoChord)
 {
     const struct
