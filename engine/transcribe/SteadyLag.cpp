@@ -6,10 +6,12 @@
 #include "engine/model/tracks/Track.h"
 #include "engine/transcribe/WrittenPlaces.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <cstdlib>
 #include <numeric>
+#include <span>
 
 namespace NE {
 
@@ -25,14 +27,16 @@ constexpr int FewestAttacks = 16;
 constexpr int Reach = 30;
 constexpr int FullWeight = 10;
 
-constexpr struct
+struct Place
 {
     int position, weight;
-} UsualPlaces[] = {
+};
+constexpr Place UsualPlaces[] = {
     { 0, FullWeight }, { 240, 9 }, // eighths
     { 320, 8 },        { 160, 6 }, // swing and triplets
     { 360, 7 },        { 120, 7 }, // sixteenths
 };
+constexpr Place SwungSixteenths[] = { { 0, FullWeight }, { 240, 9 }, { 160, 8 }, { 400, 8 } };
 
 // How many attacks fall on each tick of a quarter note.
 using Attacks = std::array<int, Quarter>;
@@ -57,16 +61,21 @@ Attacks CountAttacks(const CTrack& track)
 }
 
 // Returns how well the attacks fall on usual places once the lag is taken off.
-std::int64_t RateLag(const Attacks& attacks, int lag)
+std::int64_t RateLag(const Attacks& attacks, int lag, std::span<const Place> places)
 {
     std::int64_t rate = 0;
-    for (const auto& place : UsualPlaces)
+    for (const Place& place : places)
         for (int off = -Reach; off <= Reach; ++off) {
             const auto tick = static_cast<std::size_t>(place.position + lag + off + Quarter);
             rate +=
                 std::int64_t{ attacks[tick % Quarter] } * place.weight * (Reach - std::abs(off));
         }
     return rate;
+}
+
+std::int64_t RateLag(const Attacks& attacks, int lag)
+{
+    return std::max(RateLag(attacks, lag, UsualPlaces), RateLag(attacks, lag, SwungSixteenths));
 }
 
 }

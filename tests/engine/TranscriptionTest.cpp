@@ -201,7 +201,8 @@ TEST(Transcription, ASteadyLagIsNotWritten)
 {
     for (const char* measure : { "48@0-300 50@320-470 52@480-780 53@800-950",
                                  "48@0-100 48@120-220 55@360-460 48@480-580 48@600-700",
-                                 "48@9-300 50@312-470 52@475-780 53@810-950" }) {
+                                 "48@9-300 50@312-470 52@475-780 53@810-950",
+                                 "48@0-50 48@160-210 50@240-290 48@400-450" }) {
         const std::string onTime =
             Transcription(Performance({ Repeated(measure, 8) }, 2, 4)).Measure(2);
         for (const int lag : { -40, 50, 60 })
