@@ -106,7 +106,7 @@ public:
         for (std::size_t i = m_first; i < m_end; ++i) {
             if (IsExact(i))
                 continue;
-            if (IsQuick(i))
+            if (IsQuick(i) && !IsLoneStray(i))
                 return false;
             loose = true;
         }
@@ -176,6 +176,20 @@ private:
     {
         return (i > 0 && m_all[i].first - m_all[i - 1].last <= LongestQuickNote) ||
                (i + 1 < m_all.size() && m_all[i + 1].first - m_all[i].last <= LongestQuickNote);
+    }
+
+    // A single chord beside others that stand on sixteenths, or on the members of a triplet, belongs to
+    // no run.
+    bool IsLoneStray(std::size_t stray) const
+    {
+        const auto othersAreOn = [&](int step) {
+            for (std::size_t i = m_first; i < m_end; ++i)
+                if (i != stray &&
+                    (m_all[i].first != m_all[i].last || !IsOn(m_all[i].first - m_start, step)))
+                    return false;
+            return true;
+        };
+        return m_end - m_first > 2 && (othersAreOn(Sixteenth) || othersAreOn(Quarter / 3));
     }
 
     bool KeepsExactChords(int step) const
