@@ -57,7 +57,7 @@ public:
 
         const std::size_t main = FindMainNote(first);
         if (main == first || shortNotes == 0 || (!allShort && main > first + 1) ||
-            !IsMuchLonger(GetGapAfter(main), GetSpan(first, main)))
+            !LeavesMainNoteItsTime(first, main))
             return {};
         const bool late = DelaysMainNote(first, main, since);
         if (!late && !(allShort && LeadsToMainNote(first, main, since)))
@@ -151,13 +151,25 @@ private:
         return m_lastRelease <= start.time - silence;
     }
 
+    // Nobody writes a short note out that begins between all places, as before the member of a triplet.
+    bool IsBetweenPlaces(std::size_t cluster) const
+    {
+        return !IsOnWrittenPlace(m_clusters[cluster].time);
+    }
+
+    bool LeavesMainNoteItsTime(std::size_t first, std::size_t main) const
+    {
+        return IsMuchLonger(GetGapAfter(main), GetSpan(first, main)) ||
+               (IsBetweenPlaces(first) && GetGapAfter(main) >= 2 * GetSpan(first, main));
+    }
+
     // Grace notes before the beat take little of the note before them. A 32nd note on its place is one only
     // after a silence or over a held chord.
     bool LeadsToMainNote(std::size_t first, std::size_t main, int since) const
     {
         if (IsOnBeat(first))
             return false;
-        if (GetGapAfter(first) <= LongestQuickNote) // nobody writes them out
+        if (GetGapAfter(first) <= LongestQuickNote || IsBetweenPlaces(first))
             return since > GetSpan(first, main);
         return IsMuchLonger(since, GetSpan(first, main)) &&
                (m_clusters[first].time % ThirtySecond > Rounding ||

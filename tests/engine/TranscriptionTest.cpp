@@ -334,6 +334,8 @@ TEST(Transcription, GraceNotesAreSmallNotesBeforeTheBeat)
         { "72@0-465 74@468-480 76@480-960", "4 C5 v, g8 D5 ^, 4 E5 v" },
         // or stand before a member of a tuplet
         { "72@300-318 74@320-475 76@480-960", "4 r t3, g8 C5 ^, 8 D5 v t3, 4 E5 v" },
+        { "72@0-160 74@160-320 77@260-320 76@320-480 74@480-960",
+          "8 C5 v[ t3, 8 D5 v= t3, g8 F5 ^, 8 E5 v] t3, 4 D5 v" },
         // a held chord goes on under them
         { "72@0-480 64@0-480 74@420-480 76@480-960", "4 E4 C5 ^, g8 D5 ^, 4 E5 v" },
         // or come on the beat, and the main note late
