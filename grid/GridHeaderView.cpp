@@ -239,21 +239,24 @@ void CGridHeaderView::paintEvent(QPaintEvent*)
 
 bool CGridHeaderView::viewportEvent(QEvent* event)
 {
-    const QPoint shift = viewport()->mapTo(&m_grid, QPoint()) - m_grid.viewport()->pos();
+    // Only for the mouse: other events also come while the grid is being destroyed.
+    const auto getShift = [this] {
+        return viewport()->mapTo(&m_grid, QPoint()) - m_grid.viewport()->pos();
+    };
     switch (event->type()) {
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:
     case QEvent::MouseButtonDblClick:
     case QEvent::MouseMove: {
         const auto& mouse = *static_cast<QMouseEvent*>(event);
-        QMouseEvent shifted(mouse.type(), mouse.position() + shift, mouse.globalPosition(),
+        QMouseEvent shifted(mouse.type(), mouse.position() + getShift(), mouse.globalPosition(),
                             mouse.button(), mouse.buttons(), mouse.modifiers());
         m_grid.viewportEvent(&shifted);
         return true;
     }
     case QEvent::ToolTip: {
         const auto& help = *static_cast<QHelpEvent*>(event);
-        QHelpEvent shifted(help.type(), help.pos() + shift, help.globalPos());
+        QHelpEvent shifted(help.type(), help.pos() + getShift(), help.globalPos());
         return m_grid.viewportEvent(&shifted);
     }
     default: return QHeaderView::viewportEvent(event);
