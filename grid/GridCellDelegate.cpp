@@ -167,6 +167,8 @@ static bool IsForTable(QWidget& editor, const QKeyEvent& event)
 bool CGridCellDelegate::HandleKey(QWidget& editor, QKeyEvent& event)
 {
     const int key = event.key();
+    if (key < Qt::Key_Shift || key > Qt::Key_ScrollLock) // else it is held for the mouse
+        m_grid.scrollTo(m_grid.m_edited);
     if (key == Qt::Key_Return || key == Qt::Key_Enter) {
         if (CGridField(&editor).HasSeveralLines() &&
             m_grid.GetEditedStyle().allowEnter.value_or(false))
@@ -201,6 +203,9 @@ bool CGridCellDelegate::eventFilter(QObject* object, QEvent* event)
     case QEvent::ShortcutOverride: // else the window's own Esc comes first
         if (static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape)
             event->accept();
+        return false;
+    case QEvent::InputMethod: // a letter that several keys make
+        m_grid.scrollTo(m_grid.m_edited);
         return false;
     case QEvent::KeyPress: return HandleKey(*editor, *static_cast<QKeyEvent*>(event));
     case QEvent::FocusOut: {

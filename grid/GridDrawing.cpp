@@ -109,12 +109,13 @@ bool CGridWnd::DoScroll(CGridParam::Direction direction, int count)
     return header.offset() != before;
 }
 
-// Returns how far to scroll so that a cell shows between the frozen cells and the edge of the viewport.
+// Returns how far to scroll so that a cell shows between the frozen cells and the edge of the viewport. One
+// without room there is to fill it.
 static int GetWayInto(int from, int size, int start, int end)
 {
-    if (from < start)
-        return from - start;
-    return std::max(std::min(from + size - end, from - start), 0);
+    const int tooEarly = start - from, tooLate = from + size - end;
+    return tooEarly > 0 ? -std::min(tooEarly, std::max(-tooLate, 0))
+                        : std::min(-tooEarly, std::max(tooLate, 0));
 }
 
 void CGridWnd::scrollTo(const QModelIndex& index, ScrollHint hint)

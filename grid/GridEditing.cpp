@@ -97,6 +97,7 @@ QWidget* CGridWnd::CreateEditor(QWidget* parent, const QModelIndex& index)
     const bool isHidden = visualRect(index).isEmpty(); // the user would type without seeing it
     if (isHidden || !m_table.OnStartEditing(row, col))
         return nullptr;
+    scrollTo(index);
     const CGridCell cell = MakeCell(row, col);
     const auto registered =
         m_shared->controls.find(cell.style.control.value_or(CGridControlId::Edit));

@@ -203,6 +203,7 @@ bool CGridWnd::HandleCellKey(const QKeyEvent& event)
             field.Select({ key == Qt::Key_Home ? 0 : int(field.GetText().size()), 0 });
         return true;
     case Qt::Key_Space: {
+        scrollTo(currentIndex());
         const CGridCell cell = MakeCell(current->row, current->col);
         if (CanOpen(cell.style))
             return false; // the space is typed into the cell

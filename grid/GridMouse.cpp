@@ -144,8 +144,9 @@ void CGridWnd::ClickCell(const CCell& clicked, const QPoint& point)
 
 void CGridWnd::OpenByClick(const QPoint& point, bool onButton)
 {
+    const QPoint inCell = point - visualRect(currentIndex()).topLeft(); // opening it may scroll
     if (OpenCurrentCell())
-        m_editorControl->OnOpenedByClick(*m_editor, m_editor->mapFrom(viewport(), point), onButton);
+        m_editorControl->OnOpenedByClick(*m_editor, inCell, onButton);
 }
 
 void CGridWnd::mouseDoubleClickEvent(QMouseEvent* event)

@@ -199,6 +199,24 @@ TEST_F(Grid, TypingReplacesAndKeysStoreAndGoOn)
     EXPECT_EQ(grid.edits, "1,1=new 1,2=a2b 2,2=c 2,2= ");
 }
 
+TEST_F(Grid, NothingChangesOutOfSight)
+{
+    grid.SetRowCount(100);
+    grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2), { .control = CGridControlId::CheckBox });
+    for (const auto& [col, key] : { std::pair(1, Qt::Key_F2), std::pair(1, Qt::Key_X),
+                                    std::pair(1, Qt::Key_Delete), std::pair(2, Qt::Key_Space) }) {
+        grid.MoveCurrentCell(1, col);
+        grid.SetTopRow(50);
+        QTest::keyClick(&grid, key);
+        EXPECT_EQ(grid.GetTopRow(), 1) << key;
+        grid.SetTopRow(50);
+        if (grid.GetEditor())
+            QTest::keyClick(grid.GetEditor(), Qt::Key_Y);
+        EXPECT_EQ(grid.GetTopRow(), grid.GetEditor() ? 1 : 50) << key;
+        grid.TransferCurrentCell(false);
+    }
+}
+
 TEST_F(Grid, KeysStayInTheTable)
 {
     struct
