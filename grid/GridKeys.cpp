@@ -3,6 +3,7 @@
 #include "grid/GridModel.h"
 #include "grid/GridWnd.h"
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QScrollBar>
 
@@ -238,6 +239,16 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
     } else {
         QTableView::keyPressEvent(event);
     }
+}
+
+// A letter that several keys make. The toolkit would open the cell, but drop a letter without a preview.
+void CGridWnd::inputMethodEvent(QInputMethodEvent* event)
+{
+    const bool isWhole = !event->commitString().isEmpty() && event->preeditString().isEmpty();
+    if (isWhole && !m_editor && OpenCurrentCell())
+        QApplication::sendEvent(m_editor, event);
+    else
+        QTableView::inputMethodEvent(event);
 }
 
 void CGridWnd::focusInEvent(QFocusEvent* event)

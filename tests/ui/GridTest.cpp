@@ -217,6 +217,16 @@ TEST_F(Grid, NothingChangesOutOfSight)
     }
 }
 
+TEST_F(Grid, ALetterThatSeveralKeysMakeOpensTheCell)
+{
+    QInputMethodEvent letter;
+    letter.setCommitString("é");
+    QApplication::sendEvent(&grid, &letter);
+    Type("lan");
+    Press(Qt::Key_Return);
+    EXPECT_EQ(grid.GetCellValue(1, 1), "élan");
+}
+
 TEST_F(Grid, KeysStayInTheTable)
 {
     struct
