@@ -1,6 +1,7 @@
 #pragma once
 #include <QComboBox>
 #include <QElapsedTimer>
+#include <QWheelEvent>
 
 #include <string>
 #include <vector>
@@ -19,6 +20,7 @@ public:
 protected:
     bool eventFilter(QObject* object, QEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override { event->ignore(); } // it scrolls the table
 
 private:
     void Search(const QString& letters);

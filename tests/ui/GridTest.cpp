@@ -227,6 +227,24 @@ TEST_F(Grid, ALetterThatSeveralKeysMakeOpensTheCell)
     EXPECT_EQ(grid.GetCellValue(1, 1), "élan");
 }
 
+TEST_F(Grid, TheWheelScrollsOverAnOpenList)
+{
+    grid.SetRowCount(100);
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1),
+                           { .control = CGridControlId::ComboEdit, .choiceList = [] {
+                                return std::vector<std::string>{ "a1", "a2", "a3" };
+                            } });
+    grid.OpenCurrentCell();
+    const QPoint at(5, 5);
+    QWheelEvent down(at, grid.GetEditor()->mapToGlobal(at), {}, { 0, -120 }, Qt::NoButton, {},
+                     Qt::NoScrollPhase, false);
+    QApplication::sendEvent(grid.GetEditor(), &down);
+    EXPECT_TRUE(grid.GetEditor());
+    EXPECT_GT(grid.GetTopRow(), 1);
+    grid.TransferCurrentCell();
+    EXPECT_EQ(Current(), "a1");
+}
+
 TEST_F(Grid, KeysStayInTheTable)
 {
     struct
