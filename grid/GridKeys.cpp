@@ -34,21 +34,24 @@ QModelIndex CGridWnd::FindEnabledCellNear(const CCell& cell) const
     return inRow.isValid() ? inRow : FindNextEnabledCell(shown, 1, 0);
 }
 
-// Scrolls by one page, and returns the cell that then stands where the current cell stood.
+// Scrolls by one page and returns the cell that is as many rows away. The last row of a page, which may be cut
+// off, is the first of the next one. A current cell that is frozen, or above what is in sight, stays.
 QModelIndex CGridWnd::GoPage(int direction)
 {
     const QModelIndex current = currentIndex();
-    const int page =
-        std::max(viewport()->height() - m_rowHeader->GetFrozenLength() -
-                     m_rowHeader->defaultSectionSize(), // one row of the last page stays in sight
-                 m_rowHeader->defaultSectionSize());
-    const int wanted = m_rowHeader->sectionPosition(current.row()) + direction * page;
-    int row = m_rowHeader->logicalIndexAt(std::max(wanted, 0) - m_rowHeader->offset());
-    if (row < 0)
-        row = m_model->rowCount() - 1;
-    if (current.row() >= GetFrozenRows())
-        verticalScrollBar()->setValue(verticalScrollBar()->value() + direction * page);
-    const QModelIndex cell = current.siblingAtRow(row);
+    const int top = GetTopRow(), last = m_model->rowCount();
+    const int room = viewport()->height() - m_rowHeader->GetFrozenLength();
+    int row = top;
+    for (int height = GetRowHeight(top); height < room || row == top;) {
+        row += direction;
+        // It counts on beyond the table, so that the way back is as long.
+        height += row < 1 || row > last ? GetDefaultRowHeight() : GetRowHeight(row);
+    }
+    m_rowHeader->ScrollToLine(row);
+    if (current.row() + 1 < top)
+        return current;
+    const QModelIndex cell =
+        current.siblingAtRow(std::clamp(current.row() + row - top, 0, last - 1));
     const QModelIndex found = FindNextEnabledCell(cell, direction, 0);
     return found.isValid() ? found : FindNextEnabledCell(cell, -direction, 0);
 }

@@ -227,6 +227,26 @@ TEST_F(Grid, ALetterThatSeveralKeysMakeOpensTheCell)
     EXPECT_EQ(grid.GetCellValue(1, 1), "élan");
 }
 
+TEST_F(Grid, PagesComeBack)
+{
+    grid.SetRowCount(60);
+    for (const int height : { 300, 317, 331 }) {
+        grid.resize(600, height);
+        std::vector<int> down, up;
+        for (auto* rows : { &down, &up }) {
+            for (int page = 0; page < 4; ++page) {
+                rows->insert(rows == &up ? rows->begin() : rows->end(), grid.GetCurrentCell()->row);
+                if (page < 3)
+                    Press(rows == &down ? Qt::Key_PageDown : Qt::Key_PageUp);
+            }
+        }
+        EXPECT_EQ(up, down) << height;
+        EXPECT_GT(down[1], 5);
+    }
+    Press(Qt::Key_PageUp);
+    EXPECT_EQ(Current(), "a1");
+}
+
 TEST_F(Grid, TheWheelScrollsOverAnOpenList)
 {
     grid.SetRowCount(100);
