@@ -153,9 +153,6 @@ void CGridWnd::TellScrolled(CGridHeaderView& header, int offsetBefore, int first
         return;
     }
     header.OfRows() ? m_table.OnTopRowChanged() : m_table.OnLeftColChanged();
-    const int nextPageEnd = 2 * header.FindNearestLine(header.GetRoom()) - first;
-    m_table.OnTestGridDimension(header.OfRows() ? nextPageEnd : 0,
-                                header.OfRows() ? 0 : nextPageEnd);
 }
 
 void CGridWnd::scrollContentsBy(int dx, int dy)
@@ -428,8 +425,19 @@ void CGridWnd::DrawLines(QPainter& painter) const
     }
 }
 
+// Lets the table add what the user reaches with one more page.
+void CGridWnd::TestNextPage()
+{
+    const auto getEnd = [](const CGridHeaderView& header) {
+        return header.FindNearestLine(header.GetRoom() - 1) +
+               header.GetRoom() / header.defaultSectionSize();
+    };
+    m_table.OnTestGridDimension(getEnd(*m_rowHeader), getEnd(*m_colHeader));
+}
+
 void CGridWnd::paintEvent(QPaintEvent* event)
 {
+    QTimer::singleShot(0, this, &CGridWnd::TestNextPage); // rows cannot be added during the drawing
     QPainter painter(viewport());
     const QRect dirty = event->rect();
     if (!GetParam().transparentBackground)

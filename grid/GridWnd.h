@@ -249,7 +249,8 @@ protected:
     virtual bool OnLeftCell(int oldRow, int oldCol, int row, int col) { return true; }
     virtual void OnCurrentCellChanged(int row, int col) {}
     // The user is about to reach this row or column, so a table can add more. A number is 0 if the move
-    // does not go in that direction, and LastOfAll if it goes to the end.
+    // does not go in that direction, and LastOfAll if it goes to the end. After each drawing, the numbers are
+    // those at the end of the next page.
     static constexpr int LastOfAll = -2;
     virtual void OnTestGridDimension(int row, int col) {}
     virtual bool OnTopRowChange(int row) { return true; }
@@ -411,6 +412,7 @@ private:
     std::vector<CGridCell> CollectCells(const CBand& rows, const CBand& cols) const;
     void DrawCells(QPainter& painter, const CBand& rows, const CBand& cols) const;
     void DrawLines(QPainter& painter) const;
+    void TestNextPage();
     void UpdateAll();
     void TellScrolled(CGridHeaderView& header, int offsetBefore, int firstBefore);
 

@@ -901,6 +901,28 @@ TEST(GridWithOwnStore, SortsGrowsAndOpensOnArrival)
     EXPECT_TRUE(grid.GetEditor());
 }
 
+class CEndlessGrid : public CGridWnd
+{
+    void OnTestGridDimension(int row, int) override
+    {
+        if (row > GetRowCount())
+            SetRowCount(row);
+    }
+};
+
+TEST(GridWithOwnStore, FillsItsWindowBeforeAKeyIsPressed)
+{
+    CEndlessGrid grid;
+    grid.SetColCount(1);
+    grid.resize(200, 300);
+    grid.show();
+    QScrollBar& bar = *grid.verticalScrollBar();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return bar.isVisible(); }));
+    bar.setValue(bar.maximum());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return bar.maximum() > bar.value(); }));
+    EXPECT_LT(grid.GetRowCount(), 60);
+}
+
 TEST_F(Grid, AnOpenCellSurvivesItsSurroundings)
 {
     Type("throw");
