@@ -43,10 +43,11 @@ public:
 
 private:
     CGridStyle ReadCellStyle(int row, int col) const override;
-    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode) override
+    bool StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode) override
     {
         const NE::ChordSymbol chord = Chord(col - 1, row - 1);
         m_style.Set(chord.quality, chord.kind, style.value == "1");
+        return true;
     }
 
     NE::CChordStyle& m_style;

@@ -99,9 +99,9 @@ private:
     static constexpr int MostPasses = 99, UsualPasses = 8;
 
     CGridStyle ReadCellStyle(int row, int col) const override;
-    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override;
+    bool StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override;
     std::optional<std::string> OnValidateCell(int row, int col, const std::string& text) override;
-    void OnCellEditFinished(int row, int col) override;
+    bool OnCellEditFinished(int row, int col) override;
 
     std::string GetText(const CInstruction& instruction, int col) const;
     bool IsTaken(int measure, int pass) const;
@@ -212,7 +212,7 @@ std::optional<std::string> CInstructionGrid::OnValidateCell(int row, int col,
            " to " + std::to_string(m_lastNumber) + ".";
 }
 
-void CInstructionGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
+bool CInstructionGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
 {
     const std::string text = style.value.value_or("");
     if (row > int(m_instructions.size()))
@@ -235,12 +235,14 @@ void CInstructionGrid::StoreCellStyle(int row, int col, const CGridStyle& style,
     } else {
         edited.reason = text;
     }
+    return true;
 }
 
-void CInstructionGrid::OnCellEditFinished(int, int)
+bool CInstructionGrid::OnCellEditFinished(int, int)
 {
     ShowAll();
     m_onChange();
+    return true;
 }
 
 void CInstructionGrid::RemoveCurrentRow()

@@ -177,7 +177,7 @@ private:
     enum Column { Use = 1, Staff, Instrument };
 
     CGridStyle ReadCellStyle(int row, int col) const override;
-    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode) override;
+    bool StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode) override;
     void Offer(int semitones, const std::string& name);
 
     std::vector<CStaffKey>& m_staves;
@@ -234,12 +234,13 @@ CGridStyle CInstrumentKeyGrid::ReadCellStyle(int row, int col) const
     return { .value = std::to_string(offered - m_offered.begin()) };
 }
 
-void CInstrumentKeyGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
+bool CInstrumentKeyGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
 {
     CStaffKey& staff = m_staves[std::size_t(row - 1)];
     staff.isUsed = col == Instrument || style.value == "1";
     if (col == Instrument)
         staff.semitones = m_offered.at(std::stoul(style.value.value()));
+    return true;
 }
 
 }

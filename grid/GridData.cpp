@@ -129,7 +129,7 @@ void CGridData::Change(CStylePtr& kept, const CGridStyle& style, CGridStyle::Mod
         kept.reset();
 }
 
-void CGridData::PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode)
+bool CGridData::PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode)
 {
     Enlarge(row, col);
     std::vector<CCell>& cells = m_rows[std::size_t(row)].cells;
@@ -142,6 +142,7 @@ void CGridData::PutStyle(int row, int col, const CGridStyle& style, CGridStyle::
     changed.ChangeStyle(style, mode);
     cell.value = std::exchange(changed.value, {});
     cell.rest.reset(changed.IsEmpty() ? nullptr : new CGridStyle(std::move(changed)));
+    return true;
 }
 
 CGridStyle CGridData::FetchStyle(int row, int col) const
@@ -154,21 +155,24 @@ CGridStyle CGridData::FetchStyle(int row, int col) const
     return style;
 }
 
-void CGridData::PutRowStyle(int row, const CGridStyle& style, CGridStyle::Mode mode)
+bool CGridData::PutRowStyle(int row, const CGridStyle& style, CGridStyle::Mode mode)
 {
     Enlarge(row, 0);
     Change(m_rows[std::size_t(row)].style, style, mode);
+    return true;
 }
 
-void CGridData::PutColStyle(int col, const CGridStyle& style, CGridStyle::Mode mode)
+bool CGridData::PutColStyle(int col, const CGridStyle& style, CGridStyle::Mode mode)
 {
     Enlarge(0, col);
     Change(m_columns[std::size_t(col)], style, mode);
+    return true;
 }
 
-void CGridData::PutTableStyle(const CGridStyle& style, CGridStyle::Mode mode)
+bool CGridData::PutTableStyle(const CGridStyle& style, CGridStyle::Mode mode)
 {
     Change(m_table, style, mode);
+    return true;
 }
 
 const CGridStyle* CGridData::FetchRowStyle(int row) const

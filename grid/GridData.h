@@ -32,12 +32,12 @@ public:
     virtual bool PermuteCols(int first, const std::vector<int>& order);
 
     // Storing beyond the last row or column enlarges the table.
-    virtual void PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
+    virtual bool PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
     virtual CGridStyle FetchStyle(int row, int col) const;
     // These styles hold for all cells of a row, a column or the table that do not say otherwise.
-    virtual void PutRowStyle(int row, const CGridStyle& style, CGridStyle::Mode mode);
-    virtual void PutColStyle(int col, const CGridStyle& style, CGridStyle::Mode mode);
-    virtual void PutTableStyle(const CGridStyle& style, CGridStyle::Mode mode);
+    virtual bool PutRowStyle(int row, const CGridStyle& style, CGridStyle::Mode mode);
+    virtual bool PutColStyle(int col, const CGridStyle& style, CGridStyle::Mode mode);
+    virtual bool PutTableStyle(const CGridStyle& style, CGridStyle::Mode mode);
     virtual const CGridStyle* FetchRowStyle(int row) const; // null: none
     virtual const CGridStyle* FetchColStyle(int col) const;
     virtual const CGridStyle* FetchTableStyle() const { return m_table.get(); }

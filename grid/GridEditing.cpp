@@ -291,13 +291,20 @@ std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::stri
 }
 
 // The caller has validated the text. Other cells may depend on this one, so all are redrawn.
-void CGridWnd::StoreEntry(int row, int col, const std::string& edited)
+bool CGridWnd::StoreEntry(int row, int col, const std::string& edited)
 {
     const CGridStyle style = ComposeCellStyle(row, col);
-    m_table.StoreCellStyle(row, col,
-                           { .value = GetControl(style).ConvertControlText(style, edited) },
-                           CGridStyle::Override);
+    const bool isStored = m_table.StoreCellStyle(
+        row, col, { .value = GetControl(style).ConvertControlText(style, edited) },
+        CGridStyle::Override);
     Redraw();
+    return isStored;
+}
+
+// Without a text, the cell was left as it was.
+bool CGridWnd::FinishEdit(int row, int col, const std::optional<std::string>& edited)
+{
+    return (!edited || StoreEntry(row, col, *edited)) && m_table.OnCellEditFinished(row, col);
 }
 
 void CGridWnd::PressButton(int row, int col, int button)
@@ -313,14 +320,14 @@ void CGridWnd::PressButton(int row, int col, int button)
             return;
         }
         m_table.OnModifyCell(row, col);
-        StoreEntry(row, col, *value);
-        m_table.OnCellEditFinished(row, col);
+        if (!FinishEdit(row, col, *value))
+            return;
     }
     m_table.OnCellMouseNotify(row, col);
 }
 
 // The editor is closed before the store and the hooks are called. So they may change the table, and an
-// exception of theirs leaves no cell half open.
+// exception of theirs leaves no cell half open. If they refuse the text, the cell is opened with it again.
 bool CGridWnd::TransferCurrentCell(bool store)
 {
     if (!m_editor || m_isWarning)
@@ -345,13 +352,15 @@ bool CGridWnd::TransferCurrentCell(bool store)
         }
         return false;
     }
+    const QPersistentModelIndex cell = m_edited;
     closeEditor(m_editor, QAbstractItemDelegate::NoHint);
     if (isChanged && !m_isModified)
         m_table.OnModifyCell(row, col);
-    if (isChanged)
-        StoreEntry(row, col, text.toStdString());
-    m_table.OnCellEditFinished(row, col);
-    return true;
+    if (FinishEdit(row, col, isChanged ? std::optional(text.toStdString()) : std::nullopt))
+        return true;
+    if (edit(cell, AllEditTriggers, nullptr) && m_editorControl->GetCurrentText(*m_editor) != text)
+        m_editorControl->SetCurrentText(*m_editor, text);
+    return false;
 }
 
 bool CGridWnd::StoreOpenCells()

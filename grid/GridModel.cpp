@@ -51,9 +51,7 @@ bool CGridModel::setData(const QModelIndex& index, const QVariant& value, int ro
     if (!(flags(index) & (Qt::ItemIsEditable | Qt::ItemIsUserCheckable)) ||
         m_grid.IsProtected(m_grid.ComposeCellStyle(row, col)) || m_grid.FindFault(row, col, text))
         return false;
-    m_grid.StoreEntry(row, col, text);
-    m_grid.OnCellEditFinished(row, col);
-    return true;
+    return m_grid.FinishEdit(row, col, text);
 }
 
 Qt::ItemFlags CGridModel::flags(const QModelIndex& index) const

@@ -258,9 +258,9 @@ std::optional<CGridStyle> CGridWnd::ReadRangeStyle(const CGridCellRange& range) 
     return style ? std::optional(*style) : std::nullopt;
 }
 
-void CGridWnd::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode)
+bool CGridWnd::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode)
 {
-    m_shared->data->PutStyle(row, col, style, mode);
+    return m_shared->data->PutStyle(row, col, style, mode);
 }
 
 static std::string GetColumnLetters(int col)
@@ -335,16 +335,21 @@ bool CGridWnd::ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& 
     if (IsProtected() || range.top < 0 || range.left < 0)
         return false;
     CGridData& data = *m_shared->data;
+    bool isStored = false;
     for (int row = range.top; row <= range.bottom; ++row) {
         for (int col = range.left; col <= range.right; ++col) {
             switch (range.kind) {
-            case CGridCellRange::OfTable: data.PutTableStyle(style, mode); break;
-            case CGridCellRange::OfRows: data.PutRowStyle(row, style, mode); break;
-            case CGridCellRange::OfCols: data.PutColStyle(col, style, mode); break;
-            case CGridCellRange::OfCells: m_table.StoreCellStyle(row, col, style, mode); break;
+            case CGridCellRange::OfTable: isStored |= data.PutTableStyle(style, mode); break;
+            case CGridCellRange::OfRows: isStored |= data.PutRowStyle(row, style, mode); break;
+            case CGridCellRange::OfCols: isStored |= data.PutColStyle(col, style, mode); break;
+            case CGridCellRange::OfCells:
+                isStored |= m_table.StoreCellStyle(row, col, style, mode);
+                break;
             }
         }
     }
+    if (!isStored)
+        return false;
     for (CGridWnd* view : m_shared->views) { // a stored value replaces what is being typed there
         if (style.value && range.kind == CGridCellRange::OfCells &&
             range.IsCellInRange(view->m_edited.row() + 1, view->m_edited.column() + 1))
@@ -363,7 +368,13 @@ bool CGridWnd::SetControlTextRowCol(int row, int col, const std::string& text)
 {
     const CGridStyle style = ComposeCellStyle(row, col);
     const auto value = GetControl(style).ConvertControlText(style, text);
-    return value && !IsProtected(style) && SetValueForRange(CGridCellRange::Cell(row, col), *value);
+    if (!value || IsProtected(style))
+        return false;
+    if (SetValueForRange(CGridCellRange::Cell(row, col), *value))
+        return true;
+    if (GetCurrentCell() == CCell{ row, col } && OpenCurrentCell())
+        m_editorControl->SetCurrentText(*m_editor, "Error!");
+    return false;
 }
 
 void CGridWnd::TellChanged(const CGridCellRange& range)

@@ -156,8 +156,9 @@ public:
     bool ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& style,
                            CGridStyle::Mode mode = CGridStyle::Override);
     bool SetValueForRange(const CGridCellRange& range, const std::string& text);
-    // Converts the text as if the user had typed it, and stores the result.
-    bool SetControlTextRowCol(int row, int col, const std::string& text); // No command uses this.
+    // Converts the text as if the user had typed it, and stores the result. If the store refuses it, the cell
+    // opens with "Error!" in case it is the current one. No command uses this.
+    bool SetControlTextRowCol(int row, int col, const std::string& text);
     CGridStyle ComposeCellStyle(int row, int col) const; // includes the inherited attributes
     std::string GetCellValue(int row, int col) const;
     std::string GetCellText(int row, int col) const; // as it is shown
@@ -213,7 +214,7 @@ protected:
     virtual CGridStyle ReadCellStyle(int row, int col) const;
     // Returns the style of one whole row, of one whole column or of the table.
     virtual std::optional<CGridStyle> ReadRangeStyle(const CGridCellRange& range) const;
-    virtual void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
+    virtual bool StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode);
     // An override must also call the base function, which keeps the row and column counts.
     virtual bool StoreInsertRows(int first, int count);
     virtual bool StoreInsertCols(int first, int count);
@@ -236,7 +237,8 @@ protected:
     {
         return {};
     }
-    virtual void OnCellEditFinished(int row, int col) {} // also when the text is unchanged
+    // The text is stored, or was unchanged. If this or the store refuses, the text stays in its open cell.
+    virtual bool OnCellEditFinished(int row, int col) { return true; }
     virtual bool OnCancelEditing(int row, int col) { return true; }
     virtual void OnCanceledEditing(int row, int col) {}
     virtual bool OnDeleteCell(int row, int col) { return true; }
@@ -398,7 +400,8 @@ private:
     void OnEditorLeft(); // the focus went to something else in the window
     CGridStyle GetEditedStyle() const;
     std::optional<std::string> FindFault(int row, int col, const std::string& edited) const;
-    void StoreEntry(int row, int col, const std::string& edited);
+    bool StoreEntry(int row, int col, const std::string& edited);
+    bool FinishEdit(int row, int col, const std::optional<std::string>& edited);
     void PressButton(int row, int col, int button);
     void DeleteCurrentCell();
     bool GoTo(const QModelIndex& index, bool keepSelection);

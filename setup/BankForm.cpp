@@ -183,20 +183,20 @@ private:
             return GetCell(m_things()[std::size_t(row - 1)], col);
         return { .value = "" };
     }
-    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
+    bool StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
     {
-        if (row == 0) {
-            CGridWnd::StoreCellStyle(row, col, style, mode);
-            return;
-        }
+        if (row == 0)
+            return CGridWnd::StoreCellStyle(row, col, style, mode);
         if (row > int(m_things().size()))
             m_things().push_back(MakeNew(m_things()));
         SetCell(m_things()[std::size_t(row - 1)], col, style.value.value_or(""));
+        return true;
     }
-    void OnCellEditFinished(int, int) override
+    bool OnCellEditFinished(int, int) override
     {
         ShowAll();
         m_onChange();
+        return true;
     }
 
     std::function<CThings&()> m_things;

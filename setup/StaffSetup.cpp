@@ -273,8 +273,8 @@ private:
     enum Column { Name = 1, ShortName, Device, Bank, Patch, Channel, Transposes, Drums };
 
     CGridStyle ReadCellStyle(int row, int col) const override;
-    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override;
-    void OnCellEditFinished(int row, int col) override;
+    bool StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override;
+    bool OnCellEditFinished(int row, int col) override;
 
     void WidenForChoices(int col);
     CForm::Texts GetChoices(int row, int col) const;
@@ -329,7 +329,7 @@ void CStaffGrid::WidenForChoices(int col)
     SetColWidth(col, col, width);
 }
 
-void CStaffGrid::OnCellEditFinished(int row, int col)
+bool CStaffGrid::OnCellEditFinished(int row, int col)
 {
     if (col == Device || col == Bank ||
         col == Drums) // the staff has other sounds to choose from now
@@ -337,6 +337,7 @@ void CStaffGrid::OnCellEditFinished(int row, int col)
     if (col == Device)
         WidenForChoices(Bank);
     m_onChange(std::size_t(row - 1));
+    return true;
 }
 
 void CStaffGrid::NoteSoundNames()
@@ -384,7 +385,7 @@ CGridStyle CStaffGrid::ReadCellStyle(int row, int col) const
     return style;
 }
 
-void CStaffGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
+bool CStaffGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
 {
     CStaffChoice& staff = m_staves[std::size_t(row - 1)];
     const std::string text = style.value.value_or("");
@@ -399,7 +400,7 @@ void CStaffGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGrid
         const CForm::Texts choices = GetChoices(row, col);
         const auto found = std::find(choices.begin(), choices.end(), text);
         if (found == choices.end())
-            return;
+            return true;
         const auto place = found - choices.begin();
         if (col == Transposes)
             staff.transposition = ThreeOctaves - int(place);
@@ -409,6 +410,7 @@ void CStaffGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGrid
             FitChannelToSound(m_staves, staff.sound, m_atFirst[std::size_t(row - 1)].sound);
     }
     NoteSoundNames();
+    return true;
 }
 
 }

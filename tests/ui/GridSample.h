@@ -79,12 +79,12 @@ public:
             style.value = m_pupils[std::size_t(row)];
         return style;
     }
-    void PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
+    bool PutStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
     {
-        if (IsPupil(row, col) && style.value)
-            m_pupils[std::size_t(row)] = *style.value;
-        else
-            CGridData::PutStyle(row, col, style, mode);
+        if (!IsPupil(row, col) || !style.value)
+            return CGridData::PutStyle(row, col, style, mode);
+        m_pupils[std::size_t(row)] = *style.value;
+        return true;
     }
     bool OpenRows(int row, int count) override
     {

@@ -26,10 +26,11 @@ public:
     {
         return text == "bad" ? std::optional<std::string>("Not that.") : std::nullopt;
     }
-    void OnCellEditFinished(int row, int col) override
+    bool OnCellEditFinished(int row, int col) override
     {
         edits +=
             std::to_string(row) + ',' + std::to_string(col) + '=' + GetCellValue(row, col) + ' ';
+        return Allows("finish");
     }
     void OnModifyCell(int, int) override { hooks += "modify "; }
     bool OnCancelEditing(int, int) override { return allows; }
@@ -41,11 +42,11 @@ public:
     {
         return allows && CGridWnd::StoreMoveRows(first, last, to);
     }
-    void StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
+    bool StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode mode) override
     {
         if (style.value == "throw")
             throw std::runtime_error("The store fails.");
-        CGridWnd::StoreCellStyle(row, col, style, mode);
+        return Allows("store") && CGridWnd::StoreCellStyle(row, col, style, mode);
     }
     bool OnStartEditing(int, int) override { return Allows("start editing"); }
     bool OnDeleteCell(int, int) override { return Allows("delete"); }
@@ -309,6 +310,29 @@ TEST_F(Grid, RefusedTextStaysOpen)
     Press(Qt::Key_Tab);
     EXPECT_EQ(grid.GetCellValue(1, 2), "1");
     EXPECT_EQ(Current(), "a3");
+}
+
+TEST_F(Grid, TheStoreAndTheTableCanRefuseAText)
+{
+    for (const char* hook : { "store", "finish" }) {
+        grid.refused = hook;
+        Type("new");
+        Press(Qt::Key_Tab);
+        ASSERT_TRUE(grid.GetEditor()) << hook;
+        EXPECT_EQ(CGridEditControl::GetSelectedText(grid), "new");
+        EXPECT_EQ(grid.GetCurrentCell(), (CGridWnd::CCell{ 1, 1 }));
+        EXPECT_EQ(Column(1), hook == std::string("store") ? "a1 b1 c1 d1 " : "new b1 c1 d1 ");
+        grid.refused = "";
+        Press(Qt::Key_Tab);
+        EXPECT_EQ(Column(1), "new b1 c1 d1 ");
+        EXPECT_EQ(Current(), "a2");
+        Put(1, 1, "a1");
+        grid.MoveCurrentCell(1, 1);
+    }
+    grid.refused = "store";
+    EXPECT_FALSE(grid.SetControlTextRowCol(1, 1, "set"));
+    EXPECT_EQ(CGridEditControl::GetSelectedText(grid), "Error!");
+    grid.TransferCurrentCell(false);
 }
 
 TEST_F(Grid, AClickOpensACellAndDraggingSelects)
