@@ -42,6 +42,18 @@ public:
     virtual const CGridStyle* FetchColStyle(int col) const;
     virtual const CGridStyle* FetchTableStyle() const { return m_table.get(); }
 
+    // ---- For a store that calculates. This one does not: here, these functions do nothing. No command uses
+    // them.
+    // Returns whether the cell has a calculated value, or is marked because its value has changed. The grid
+    // clears the mark when it has drawn the cell.
+    virtual bool IsCalcCell(int row, int col) const { return false; }
+    virtual void MarkCalcCell(int row, int col, bool mark) {}
+    virtual void RecalcRange(const CGridCellRange& range) {} // these cells were stored
+    // Whether values have to be calculated when they are read: no longer after an entry, again after sorting.
+    virtual void SetRecalcSwitch(bool on) {}
+    virtual bool Recalc() { return false; } // calculates all cells; false: it cannot calculate
+    virtual std::optional<std::string> GetCalcErrorText() const { return {}; } // for the user
+
     // Only a CGridFormulaSheet keeps names of ranges.
     virtual bool DefineRangeName(const std::string& name, const CGridCellRange& range)
     {

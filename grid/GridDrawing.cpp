@@ -380,8 +380,10 @@ void CGridWnd::DrawCells(QPainter& painter, const CBand& rows, const CBand& cols
         for (int col = cell.col + 1; col <= end; ++col)
             cell.option.rect.adjust(0, 0, GetColWidth(col), 0);
     }
-    for (const CGridCell& cell : cells)
+    for (const CGridCell& cell : cells) {
         m_delegate->DrawContent(painter, cell);
+        m_shared->data->MarkCalcCell(cell.row, cell.col, false);
+    }
     if (current)
         m_delegate->DrawCurrentCellFrame(painter, *current);
     painter.restore();

@@ -294,9 +294,14 @@ std::optional<std::string> CGridWnd::FindFault(int row, int col, const std::stri
 bool CGridWnd::StoreEntry(int row, int col, const std::string& edited)
 {
     const CGridStyle style = ComposeCellStyle(row, col);
+    m_shared->data->Recalc(); // so that an error below comes from this entry
     const bool isStored = m_table.StoreCellStyle(
         row, col, { .value = GetControl(style).ConvertControlText(style, edited) },
         CGridStyle::Override);
+    if (isStored) {
+        m_shared->data->RecalcRange(CGridCellRange::Cell(row, col));
+        m_shared->data->SetRecalcSwitch(false);
+    }
     Redraw();
     return isStored;
 }
@@ -304,7 +309,11 @@ bool CGridWnd::StoreEntry(int row, int col, const std::string& edited)
 // Without a text, the cell was left as it was.
 bool CGridWnd::FinishEdit(int row, int col, const std::optional<std::string>& edited)
 {
-    return (!edited || StoreEntry(row, col, *edited)) && m_table.OnCellEditFinished(row, col);
+    const bool isFinished =
+        (!edited || StoreEntry(row, col, *edited)) && m_table.OnCellEditFinished(row, col);
+    if (const auto error = edited ? GetData().GetCalcErrorText() : std::nullopt)
+        AfxMessageBox(*error);
+    return isFinished;
 }
 
 void CGridWnd::PressButton(int row, int col, int button)

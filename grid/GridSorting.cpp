@@ -116,6 +116,7 @@ bool CGridWnd::Sort(bool ofRows, const CGridCellRange& range, const std::vector<
     });
     if (!(ofRows ? m_table.StoreRowOrder(first, order) : m_table.StoreColOrder(first, order)))
         return false;
+    m_shared->data->SetRecalcSwitch(true);
     m_shared->sortedBy = ofRows ? CCell{ 0, keys.front().place } : CCell{ keys.front().place, 0 };
     m_shared->sortedDescending = keys.front().descending;
     selectionModel()->clearSelection();

@@ -81,7 +81,7 @@ bool CGridWnd::Remove(bool ofRows, int first, int last)
     last = std::min(last, GetHeader(ofRows).count());
     if (first < 1 || first > last)
         return false;
-    return Restructure(
+    const bool isRemoved = Restructure(
         [&] {
             return ofRows ? m_table.StoreRemoveRows(first, last)
                           : m_table.StoreRemoveCols(first, last);
@@ -98,6 +98,9 @@ bool CGridWnd::Remove(bool ofRows, int first, int last)
             }
             m_model->TellRemoved(ofRows, first, last);
         });
+    if (isRemoved)
+        Recalc();
+    return isRemoved;
 }
 
 bool CGridWnd::Move(bool ofRows, int first, int last, int destination)

@@ -229,7 +229,10 @@ CGridControl& CGridWnd::GetControl(const CGridStyle& style) const
 
 bool CGridWnd::SetRangeName(const std::string& name, const CGridCellRange& range)
 {
-    return !IsProtected() && m_shared->data->DefineRangeName(name, range);
+    if (IsProtected() || !m_shared->data->DefineRangeName(name, range))
+        return false;
+    Recalc();
+    return true;
 }
 
 std::optional<CGridCellRange> CGridWnd::GetRangeName(const std::string& name) const
@@ -239,7 +242,10 @@ std::optional<CGridCellRange> CGridWnd::GetRangeName(const std::string& name) co
 
 bool CGridWnd::DeleteRangeName(const std::string& name)
 {
-    return !IsProtected() && m_shared->data->RemoveRangeName(name);
+    if (IsProtected() || !m_shared->data->RemoveRangeName(name))
+        return false;
+    Recalc();
+    return true;
 }
 
 // ---- Cells --------------------------------------------------------------------------------------
@@ -350,6 +356,7 @@ bool CGridWnd::ApplyStyleToRange(const CGridCellRange& range, const CGridStyle& 
     }
     if (!isStored)
         return false;
+    data.RecalcRange(range);
     for (CGridWnd* view : m_shared->views) { // a stored value replaces what is being typed there
         if (style.value && range.kind == CGridCellRange::OfCells &&
             range.IsCellInRange(view->m_edited.row() + 1, view->m_edited.column() + 1))

@@ -163,6 +163,9 @@ public:
     std::string GetCellValue(int row, int col) const;
     std::string GetCellText(int row, int col) const; // as it is shown
     void Redraw();
+    // Lets the store calculate all cells, and draws the calculated ones again. Returns false if the store does
+    // not calculate, or if it found an error, which the user reads unless `error` takes it.
+    bool Recalc(std::string* error = nullptr); // No command uses this.
 
     const CGridStylesMap& GetStylesMap() const { return m_shared->styles; }
     bool ChangeStylesMap(const CGridStylesMap& styles);
@@ -405,6 +408,9 @@ private:
     void PressButton(int row, int col, int button);
     void DeleteCurrentCell();
     bool GoTo(const QModelIndex& index, bool keepSelection);
+
+    // ---- GridCalculating.cpp
+    void RedrawCalcCells();
 
     // ---- GridDrawing.cpp
     CGridCell MakeCell(int row, int col) const;

@@ -925,6 +925,65 @@ TEST(GridWithOwnStore, SortsGrowsAndOpensOnArrival)
     EXPECT_TRUE(grid.GetEditor());
 }
 
+// Its first row holds the sums of the columns.
+class CSumStore : public CGridData
+{
+public:
+    bool IsCalcCell(int row, int) const override { return row == 1; }
+    void MarkCalcCell(int row, int col, bool mark) override { drawn += row == 1 && !mark; }
+    void RecalcRange(const CGridCellRange&) override { Recalc(); }
+    bool Recalc() override
+    {
+        error.reset();
+        for (int col = 1; col <= ColCount(); ++col) {
+            int sum = 0;
+            for (int row = 2; row <= RowCount(); ++row) {
+                const std::string text = FetchStyle(row, col).value.value_or("0");
+                if (text.find_first_not_of("0123456789") == std::string::npos)
+                    sum += std::stoi(text);
+                else
+                    error = text + " is no number.";
+            }
+            PutStyle(1, col, { .value = std::to_string(sum) }, CGridStyle::Copy);
+        }
+        return true;
+    }
+    std::optional<std::string> GetCalcErrorText() const override { return error; }
+
+    std::optional<std::string> error;
+    int drawn = 0;
+};
+
+TEST_F(Grid, AStoreCanCalculate)
+{
+    auto store = std::make_unique<CSumStore>();
+    CSumStore& sums = *store;
+    EXPECT_FALSE(grid.Recalc()) << "the usual store does not";
+    grid.SetData(std::move(store));
+    grid.SetRowCount(4);
+    grid.SetColCount(2);
+    Put(2, 1, "20");
+    grid.MoveCurrentCell(3, 1);
+    Type("3");
+    Press(Qt::Key_Down);
+    Type("x");
+    EXPECT_EQ(messages, "");
+    Press(Qt::Key_Up);
+    EXPECT_EQ(messages, "x is no number.\n");
+    EXPECT_EQ(Column(1), "23 20 3 x ");
+    grid.RemoveRows(2, 2);
+    EXPECT_EQ(grid.GetCellValue(1, 1), "3");
+    QTest::qWait(1);
+    sums.drawn = 0;
+    sums.PutStyle(2, 2, { .value = "5" }, CGridStyle::Copy);
+    std::string error;
+    EXPECT_FALSE(grid.Recalc(&error));
+    EXPECT_EQ(error, "x is no number.");
+    QTest::qWait(1);
+    EXPECT_EQ(grid.GetCellValue(1, 2), "5");
+    EXPECT_EQ(sums.drawn, 2);
+}
+
 class CEndlessGrid : public CGridWnd
 {
     void OnTestGridDimension(int row, int) override
