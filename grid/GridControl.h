@@ -5,6 +5,8 @@
 
 #include <memory>
 
+class QKeyEvent;
+class QMouseEvent;
 class QPainter;
 
 // What a CGridControl needs to know to draw, measure or open one cell.
@@ -45,6 +47,30 @@ public:
     virtual std::vector<QRect> GetButtons(const CGridCell& cell) const { return {}; }
     // Returns the new value of the cell, if the button changes it.
     virtual std::optional<std::string> OnClickedButton(const CGridStyle& style, int button)
+    {
+        return {};
+    }
+
+    // ---- Keys and the mouse, while the cell is the current one and closed. These return true if they have
+    // handled the event, which the grid then does not handle. They may change the text of the cell, which is
+    // stored like an entry.
+    virtual bool OnKeyDown(const CGridCell& cell, const QKeyEvent& event, std::string& text)
+    {
+        return false;
+    }
+    // One letter, from one key or from several.
+    virtual bool OnTypedText(const CGridCell& cell, const std::string& typed, std::string& text)
+    {
+        return false;
+    }
+    // A press, a double click, a move or a release. Who handles the press gets the moves and the release too.
+    virtual bool OnMouse(const CGridCell& cell, const QMouseEvent& event, std::string& text)
+    {
+        return false;
+    }
+    // Returns the shape of the pointer over the cell, which need not be the current one.
+    virtual std::optional<Qt::CursorShape> OnMouseMoveOver(const CGridCell& cell,
+                                                           const QMouseEvent& event)
     {
         return {};
     }

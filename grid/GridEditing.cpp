@@ -316,23 +316,44 @@ bool CGridWnd::FinishEdit(int row, int col, const std::optional<std::string>& ed
     return isFinished;
 }
 
+// Stores a text that was not typed into an open cell.
+bool CGridWnd::Enter(int row, int col, const std::string& text)
+{
+    if (!m_table.OnStartEditing(row, col))
+        return false;
+    if (const auto fault = FindFault(row, col, text)) {
+        AfxMessageBox(*fault);
+        return false;
+    }
+    m_table.OnModifyCell(row, col);
+    return FinishEdit(row, col, text);
+}
+
 void CGridWnd::PressButton(int row, int col, int button)
 {
     const CGridStyle style = ComposeCellStyle(row, col);
     if (IsProtected(style) || !style.enabled.value_or(true))
         return;
-    if (const auto value = GetControl(style).OnClickedButton(style, button)) {
-        if (!m_table.OnStartEditing(row, col))
-            return;
-        if (const auto fault = FindFault(row, col, *value)) {
-            AfxMessageBox(*fault);
-            return;
-        }
-        m_table.OnModifyCell(row, col);
-        if (!FinishEdit(row, col, *value))
-            return;
-    }
-    m_table.OnCellMouseNotify(row, col);
+    const auto value = GetControl(style).OnClickedButton(style, button);
+    if (!value || Enter(row, col, *value))
+        m_table.OnCellMouseNotify(row, col);
+}
+
+// Offers an event to the type of the current cell, and stores what it makes of the text.
+bool CGridWnd::AskCurrentCell(const CAsk& ask)
+{
+    const auto current = GetCurrentCell();
+    if (!current || m_editor || visualRect(currentIndex()).isEmpty())
+        return false;
+    const CGridCell cell = MakeCell(current->row, current->col);
+    const std::string before = GetEditedText(cell.style);
+    std::string text = before;
+    if (!ask(GetControl(cell.style), cell, text))
+        return false;
+    scrollTo(currentIndex());
+    if (text != before && !cell.isReadOnly)
+        Enter(cell.row, cell.col, text);
+    return true;
 }
 
 // The editor is closed before the store and the hooks are called. So they may change the table, and an

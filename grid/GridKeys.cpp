@@ -219,6 +219,24 @@ bool CGridWnd::HandleCellKey(const QKeyEvent& event)
     }
 }
 
+bool CGridWnd::OfferText(const QString& typed)
+{
+    return AskCurrentCell([&](CGridControl& type, const CGridCell& cell, std::string& text) {
+        return type.OnTypedText(cell, typed.toStdString(), text);
+    });
+}
+
+bool CGridWnd::OfferKey(const QKeyEvent& event)
+{
+    const bool isLetter =
+        !event.text().isEmpty() && event.text().front().isPrint() &&
+        !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+    return AskCurrentCell([&](CGridControl& type, const CGridCell& cell, std::string& text) {
+               return type.OnKeyDown(cell, event, text);
+           }) ||
+           (isLetter && OfferText(event.text()));
+}
+
 void CGridWnd::keyPressEvent(QKeyEvent* event)
 {
     const int key = event->key();
@@ -227,7 +245,7 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
         !IsList() && !GetParam().spreadsheetSelection && selectionModel()->hasSelection();
     if (key == Qt::Key_Escape && CancelDragging()) {
     } else if (m_dragging != NoDrag || m_sizing) { // no key changes what is dragged
-    } else if (HandleMoveKey(*event)) {
+    } else if (OfferKey(*event) || HandleMoveKey(*event)) {
     } else if (m_editor) {
         // The editor had no use for the key, or it holds a refused text and has lost the focus.
         event->ignore();
@@ -248,6 +266,8 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
 void CGridWnd::inputMethodEvent(QInputMethodEvent* event)
 {
     const bool isWhole = !event->commitString().isEmpty() && event->preeditString().isEmpty();
+    if (isWhole && !m_editor && OfferText(event->commitString()))
+        return;
     if (isWhole && !m_editor && OpenCurrentCell())
         QApplication::sendEvent(m_editor, event);
     else

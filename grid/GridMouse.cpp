@@ -24,6 +24,21 @@ static std::optional<CGridWnd::CCell> FindCell(const CGridWnd& grid, const CGrid
 
 // ---- Clicks -------------------------------------------------------------------------------------
 
+bool CGridWnd::OfferMouse(const QMouseEvent& event)
+{
+    return AskCurrentCell([&](CGridControl& type, const CGridCell& cell, std::string& text) {
+        return type.OnMouse(cell, event, text);
+    });
+}
+
+bool CGridWnd::PressInCell(const std::optional<CCell>& pressed, const QMouseEvent& event)
+{
+    if (pressed != GetCurrentCell() || !OfferMouse(event))
+        return false;
+    m_dragging = InsideCell;
+    return true;
+}
+
 void CGridWnd::mousePressEvent(QMouseEvent* event)
 {
     m_pressed.reset();
@@ -43,6 +58,7 @@ void CGridWnd::mousePressEvent(QMouseEvent* event)
             StartSelectingCells(index, *event);
         else if (!selectionModel()->isSelected(index)) // keep the selection for a context menu
             GoTo(index, false);
+        PressInCell(m_pressed, *event);
     }
 }
 
@@ -64,11 +80,20 @@ void CGridWnd::mouseMoveEvent(QMouseEvent* event)
         MoveSizeTracking(event->pos());
         return;
     }
+    if (m_dragging == InsideCell) {
+        OfferMouse(*event);
+        return;
+    }
     const CHit hit = HitTest(event->pos());
     const auto cell = FindCell(*this, hit);
     if (!event->buttons()) {
+        std::optional<Qt::CursorShape> shape;
+        if (hit.kind == CHit::Cell) {
+            const CGridCell over = MakeCell(cell->row, cell->col);
+            shape = GetControl(over.style).OnMouseMoveOver(over, *event);
+        }
         if (!cell || !m_table.OnMouseMoveOver(cell->row, cell->col, *event))
-            SetGridCursor(ChooseCursor(hit));
+            SetGridCursor(shape.value_or(ChooseCursor(hit)));
         return;
     }
     if (cell != m_pressed)
@@ -102,10 +127,13 @@ void CGridWnd::mouseReleaseEvent(QMouseEvent* event)
 {
     if (m_sizing)
         EndSizeTracking();
+    const bool isInsideCell = m_dragging == InsideCell;
+    if (isInsideCell)
+        OfferMouse(*event);
     StopFollowingMouse();
     const auto pressed = std::exchange(m_pressed, {});
     if (!pressed || pressed != FindCell(*this, HitTest(event->pos())) ||
-        CallClickHook(*pressed, *event))
+        CallClickHook(*pressed, *event) || isInsideCell)
         return;
     if (event->button() == Qt::LeftButton && pressed == GetCurrentCell() &&
         !(event->modifiers() & (Qt::ShiftModifier | Qt::ControlModifier)))
@@ -164,7 +192,8 @@ void CGridWnd::mouseDoubleClickEvent(QMouseEvent* event)
     }
     if (hit.kind == CHit::Cell && cell != GetCurrentCell() && !event->modifiers())
         MoveCurrentCell(cell->row, cell->col);
-    if (CallClickHook(*cell, *event) || (isLeft && SortByHeading(hit)))
+    const bool isInsideCell = hit.kind == CHit::Cell && PressInCell(cell, *event);
+    if (CallClickHook(*cell, *event) || isInsideCell || (isLeft && SortByHeading(hit)))
         return;
     if (isLeft && GetParam().activationFlags & CGridParam::OnDoubleClick &&
         cell == GetCurrentCell())

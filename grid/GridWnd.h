@@ -405,7 +405,10 @@ private:
     std::optional<std::string> FindFault(int row, int col, const std::string& edited) const;
     bool StoreEntry(int row, int col, const std::string& edited);
     bool FinishEdit(int row, int col, const std::optional<std::string>& edited);
+    bool Enter(int row, int col, const std::string& text);
     void PressButton(int row, int col, int button);
+    using CAsk = std::function<bool(CGridControl& type, const CGridCell& cell, std::string& text)>;
+    bool AskCurrentCell(const CAsk& ask);
     void DeleteCurrentCell();
     bool GoTo(const QModelIndex& index, bool keepSelection);
 
@@ -432,10 +435,20 @@ private:
     void MoveByKey(CursorAction action, Qt::KeyboardModifiers modifiers);
     bool HandleMoveKey(const QKeyEvent& event);
     bool HandleCellKey(const QKeyEvent& event);
+    bool OfferKey(const QKeyEvent& event);
+    bool OfferText(const QString& typed);
     bool MoveOnAfterEnter();
 
     // ---- GridSelecting.cpp
-    enum CDragging { NoDrag, SelectingCells, SelectingRows, SelectingCols, MovingRows, MovingCols };
+    enum CDragging {
+        NoDrag,
+        SelectingCells,
+        SelectingRows,
+        SelectingCols,
+        MovingRows,
+        MovingCols,
+        InsideCell // which handles it itself
+    };
     bool IsList() const { return GetParam().listBoxMode != CGridParam::NoList; }
     bool CanSelect(int way) const;
     void PassSelectionOn();
@@ -449,6 +462,8 @@ private:
     void StartSelectingHeading(bool ofRows, int line, Qt::KeyboardModifiers modifiers);
 
     // ---- GridMouse.cpp
+    bool OfferMouse(const QMouseEvent& event);
+    bool PressInCell(const std::optional<CCell>& pressed, const QMouseEvent& event);
     void PressHeading(const CHit& hit, Qt::KeyboardModifiers modifiers);
     void ClickCell(const CCell& cell, const QPoint& point);
     void OpenByClick(const QPoint& point, bool onButton);

@@ -984,6 +984,59 @@ TEST_F(Grid, AStoreCanCalculate)
     EXPECT_EQ(sums.drawn, 2);
 }
 
+// A slider from 0 to 100, which also counts with "+".
+class CSliderControl : public CGridControl
+{
+public:
+    bool OnKeyDown(const CGridCell&, const QKeyEvent& event, std::string& text) override
+    {
+        if (event.key() == Qt::Key_Home)
+            text = "0";
+        return event.key() == Qt::Key_Home;
+    }
+    bool OnTypedText(const CGridCell&, const std::string& typed, std::string& text) override
+    {
+        if (typed == "+")
+            text = std::to_string(std::stoi(text) + 1);
+        return typed == "+";
+    }
+    bool OnMouse(const CGridCell& cell, const QMouseEvent& event, std::string& text) override
+    {
+        const QRect& rect = cell.option.rect;
+        const int place = (event.pos().x() - rect.left()) * 100 / rect.width();
+        text = std::to_string(std::clamp(place, 0, 100));
+        return true;
+    }
+    std::optional<Qt::CursorShape> OnMouseMoveOver(const CGridCell&, const QMouseEvent&) override
+    {
+        return Qt::SplitHCursor;
+    }
+};
+
+TEST_F(Grid, ACellTypeGetsKeysAndTheMouse)
+{
+    grid.RegisterControl(CGridControlId::FirstOwn, std::make_shared<CSliderControl>());
+    grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2),
+                           { .control = CGridControlId::FirstOwn, .validMax = 60 });
+    const QPoint left = grid.visualRect(grid.model()->index(1, 1)).topLeft() + QPoint(0, 9);
+    Drag(left + QPoint(10, 0), left + QPoint(45, 200));
+    EXPECT_EQ(grid.GetCellValue(2, 2), "45");
+    EXPECT_TRUE(grid.CopySelectedRanges().empty()) << "the drag was inside the cell";
+    Type("+");
+    EXPECT_EQ(Current(), "46");
+    Send(QEvent::MouseButtonDblClick, left + QPoint(90, 0), Qt::LeftButton, Qt::LeftButton);
+    Send(QEvent::MouseButtonRelease, left + QPoint(60, 0), Qt::LeftButton, {});
+    EXPECT_EQ(messages, "Enter a number that is at most 60.\n");
+    EXPECT_EQ(Current(), "60");
+    Press(Qt::Key_Home);
+    EXPECT_EQ(Current(), "0");
+    grid.SetReadOnly(true);
+    Type("+");
+    EXPECT_EQ(Current(), "0");
+    Send(QEvent::MouseMove, Middle(3, 2), Qt::NoButton, {});
+    EXPECT_EQ(grid.viewport()->cursor().shape(), Qt::SplitHCursor);
+}
+
 class CEndlessGrid : public CGridWnd
 {
     void OnTestGridDimension(int row, int) override
