@@ -27,6 +27,8 @@ QStyleOptionViewItem CGridCellDelegate::MakeOption(const CGridStyle& style) cons
     QStyleOptionViewItem option;
     m_grid.initViewItemOption(&option);
     option.widget = &m_grid;
+    if (m_grid.m_isPrinting)
+        option.palette = QPalette(Qt::white);
     const Qt::Alignment alignment = style.alignment.value_or(Qt::AlignLeft);
     option.displayAlignment =
         alignment | (alignment & Qt::AlignVertical_Mask ? Qt::Alignment() : Qt::AlignVCenter);
@@ -37,6 +39,11 @@ QStyleOptionViewItem CGridCellDelegate::MakeOption(const CGridStyle& style) cons
         if (font.resolveMask() & QFont::SizeResolved && font.pointSizeF() > 0)
             font.setPointSizeF(font.pointSizeF() * m_grid.GetProperties().zoom / 100);
         option.font = font.resolve(option.font);
+        option.fontMetrics = QFontMetrics(option.font);
+    }
+    if (m_grid
+            .m_isPrinting) { // points would follow the resolution of the paper, as the painter does
+        option.font.setPixelSize(QFontInfo(option.font).pixelSize());
         option.fontMetrics = QFontMetrics(option.font);
     }
     if (style.textColor)
@@ -62,6 +69,8 @@ QStyleOptionViewItem CGridCellDelegate::MakeOption(const CGridStyle& style) cons
 std::optional<QColor> CGridCellDelegate::GetTint(const CGridCell& cell) const
 {
     constexpr float Tint = 0.18f;
+    if (cell.isOnPaper)
+        return {};
     const QColor highlight = m_grid.palette().color(QPalette::Highlight);
     if (m_grid.selectionModel()->isSelected(m_grid.IndexOf(cell.row, cell.col)))
         return Thinned(highlight, 2 * Tint);
@@ -70,9 +79,10 @@ std::optional<QColor> CGridCellDelegate::GetTint(const CGridCell& cell) const
     return {};
 }
 
-void CGridCellDelegate::DrawBorders(QPainter& painter, const QRect& rect,
-                                    const CGridStyle& style) const
+void CGridCellDelegate::DrawBorders(QPainter& painter, const CGridCell& cell) const
 {
+    const QRect& rect = cell.option.rect;
+    const CGridStyle& style = cell.style;
     const auto draw = [&](const std::optional<QPen>& pen, QPoint from, QPoint to, QPoint inwards) {
         if (!pen)
             return;
@@ -88,26 +98,46 @@ void CGridCellDelegate::DrawBorders(QPainter& painter, const QRect& rect,
     }
     const CGridFrame frame = style.frame.value_or(CGridFrame::None);
     if (frame != CGridFrame::None)
-        qDrawShadePanel(&painter, rect, m_grid.palette(), frame == CGridFrame::Inset);
+        qDrawShadePanel(&painter, rect, cell.option.palette, frame == CGridFrame::Inset);
+}
+
+// The line lies inside the cells. On paper it is as wide as a pixel of the screen without zoom.
+void CGridCellDelegate::DrawGridLine(QPainter& painter, const QRect& cells, Qt::Edge edge,
+                                     const std::optional<QColor>& ownColor) const
+{
+    constexpr float LineStrength = 0.13f;
+    const CGridProperties& properties = m_grid.GetProperties();
+    const bool isOnPaper = m_grid.m_isPrinting;
+    const QColor text = isOnPaper ? Qt::black : m_grid.palette().color(QPalette::Text);
+    const QColor usual =
+        properties.ColorAt(CGridProperties::GridLines).value_or(Thinned(text, LineStrength));
+    const QColor color =
+        isOnPaper && properties.print.blackAndWhite ? text : ownColor.value_or(usual);
+    const double width = isOnPaper ? m_grid.m_fontZoom / 100.0 : 1, half = width / 2;
+    painter.setPen(QPen(color, width, m_grid.GetParam().gridLineStyle));
+    const QRectF middles = isOnPaper ? QRectF(cells).adjusted(half, half, -half, -half)
+                                     : QRectF(cells.topLeft(), cells.bottomRight());
+    switch (edge) {
+    case Qt::TopEdge: painter.drawLine(middles.topLeft(), middles.topRight()); break;
+    case Qt::LeftEdge: painter.drawLine(middles.topLeft(), middles.bottomLeft()); break;
+    case Qt::RightEdge: painter.drawLine(middles.topRight(), middles.bottomRight()); break;
+    case Qt::BottomEdge: painter.drawLine(middles.bottomLeft(), middles.bottomRight()); break;
+    }
 }
 
 void CGridCellDelegate::DrawGround(QPainter& painter, const CGridCell& cell, bool runsOn) const
 {
-    constexpr float LineStrength = 0.13f;
     const QRect& rect = cell.option.rect;
-    if (cell.style.interior || !m_grid.GetParam().transparentBackground)
-        painter.fillRect(rect, cell.style.interior.value_or(m_grid.palette().base()));
+    if (cell.style.interior || !(cell.isOnPaper || m_grid.GetParam().transparentBackground))
+        painter.fillRect(rect, cell.style.interior.value_or(cell.option.palette.base()));
     if (const auto tint = GetTint(cell))
         painter.fillRect(rect, *tint);
     const CGridProperties& properties = m_grid.GetProperties();
-    const QColor lines =
-        properties.ColorAt(CGridProperties::GridLines)
-            .value_or(Thinned(m_grid.palette().color(QPalette::Text), LineStrength));
-    painter.setPen(QPen(lines, 1, m_grid.GetParam().gridLineStyle));
-    if (properties.horizontalLines)
-        painter.drawLine(rect.bottomLeft(), rect.bottomRight());
-    if (properties.verticalLines && !runsOn)
-        painter.drawLine(rect.topRight(), rect.bottomRight());
+    const CGridPrintSettings& print = properties.print;
+    if (cell.isOnPaper ? print.horizontalLines : properties.horizontalLines)
+        DrawGridLine(painter, rect, Qt::BottomEdge);
+    if ((cell.isOnPaper ? print.verticalLines : properties.verticalLines) && !runsOn)
+        DrawGridLine(painter, rect, Qt::RightEdge);
 }
 
 void CGridCellDelegate::DrawContent(QPainter& painter, const CGridCell& cell) const
@@ -115,7 +145,7 @@ void CGridCellDelegate::DrawContent(QPainter& painter, const CGridCell& cell) co
     painter.save();
     painter.setClipRect(cell.option.rect, Qt::IntersectClip);
     m_grid.m_table.DrawItem(painter, cell);
-    DrawBorders(painter, cell.option.rect, cell.style);
+    DrawBorders(painter, cell);
     painter.restore();
 }
 

@@ -15,6 +15,8 @@ public:
     QStyleOptionViewItem MakeOption(const CGridStyle& style) const; // without a place
     // A text that runs on over the next cell leaves no line between them.
     void DrawGround(QPainter& painter, const CGridCell& cell, bool runsOn) const;
+    void DrawGridLine(QPainter& painter, const QRect& cells, Qt::Edge edge,
+                      const std::optional<QColor>& ownColor = {}) const;
     void DrawContent(QPainter& painter, const CGridCell& cell) const;
     void DrawCurrentCellFrame(QPainter& painter, const QRect& rect) const;
 
@@ -41,7 +43,7 @@ protected:
 
 private:
     std::optional<QColor> GetTint(const CGridCell& cell) const;
-    void DrawBorders(QPainter& painter, const QRect& rect, const CGridStyle& style) const;
+    void DrawBorders(QPainter& painter, const CGridCell& cell) const;
     bool HandleKey(QWidget& editor, QKeyEvent& event);
 
     CGridWnd& m_grid;

@@ -89,7 +89,7 @@ void CGridHeader::Draw(QPainter& painter, const CGridCell& cell) const
     const QStyleOptionViewItem& option = cell.option;
     if (cell.style.interior) {
         painter.fillRect(option.rect, *cell.style.interior);
-    } else {
+    } else if (!cell.isOnPaper) {
         QStyleOptionHeader heading;
         heading.initFrom(option.widget);
         heading.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
@@ -187,6 +187,7 @@ void CGridPushbutton::Draw(QPainter& painter, const CGridCell& cell) const
 {
     QStyleOptionButton button;
     button.initFrom(cell.option.widget);
+    button.palette = cell.option.palette;
     button.state = QStyle::State_Raised | (cell.option.state & QStyle::State_Enabled);
     button.rect = cell.option.rect.adjusted(2, 1, -2, -2);
     button.text = cell.option.text;

@@ -20,6 +20,7 @@ struct CGridCell
     bool isReadOnly = false;
     bool isCurrent = false;               // also true for the other cells of a tinted row
     bool isMarked = false, isFlat = true; // of a heading
+    bool isOnPaper = false;
 
     QRect GetTextRect() const { return option.rect.adjusted(Padding, 0, -Padding, -1); }
 };

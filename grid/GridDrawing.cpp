@@ -189,7 +189,7 @@ void CGridWnd::UpdateAll()
 bool CGridWnd::IsHeadingMarked(int row, int col) const
 {
     const bool ofRows = row > GetHeaderRows();
-    if (ofRows == (col > GetHeaderCols()))
+    if (m_isPrinting || ofRows == (col > GetHeaderCols()))
         return false; // a corner, or no heading
     const CGridCellRange span = ExpandToCovered(CGridCellRange::Cell(row, col));
     const auto has = [&](int line) { return ofRows ? span.HasRow(line) : span.HasCol(line); };
@@ -216,7 +216,9 @@ CGridCell CGridWnd::MakeCell(int row, int col) const
         style.value = field.GetText().toStdString();
         style.format.reset();
     }
-    const QModelIndex current = currentIndex();
+    if (m_isPrinting && GetProperties().print.blackAndWhite)
+        style.MakeBlackAndWhite();
+    const QModelIndex current = m_isPrinting ? QModelIndex() : currentIndex();
     CGridCell cell{ row, col, style, m_delegate->MakeOption(style) };
     if (row && col)
         cell.option.rect = CalcRangeRect(CGridCellRange::Cell(row, col));
@@ -226,7 +228,8 @@ CGridCell CGridWnd::MakeCell(int row, int col) const
     cell.isReadOnly = IsProtected(style);
     cell.isCurrent =
         row == current.row() + 1 && (col == current.column() + 1 || GetProperties().tintCurrentRow);
-    cell.isFlat = GetProperties().flatHeaders;
+    cell.isFlat = GetProperties().flatHeaders || m_isPrinting;
+    cell.isOnPaper = m_isPrinting;
     return cell;
 }
 
@@ -351,6 +354,8 @@ std::vector<CGridCell> CGridWnd::CollectCells(const CBand& rows, const CBand& co
             if (IsColHidden(col) || !collected.emplace(block.top, block.left).second)
                 continue;
             cells.push_back(MakeCell(block.top, block.left));
+            if (!block.top || !block.left) // only on paper
+                cells.back().option.rect = CalcRangeRect(block);
             cells.back().isMarked = IsHeadingMarked(block.top, block.left);
             // A covered block can reach from the frozen cells into the others.
             cells.back().option.rect.translate(
@@ -366,7 +371,8 @@ void CGridWnd::DrawCells(QPainter& painter, const CBand& rows, const CBand& cols
     if (rows.first > rows.last || cols.first > cols.last)
         return;
     painter.save();
-    painter.setClipRect(cols.from, rows.from, cols.to - cols.from, rows.to - rows.from);
+    painter.setClipRect(cols.from, rows.from, cols.to - cols.from, rows.to - rows.from,
+                        Qt::IntersectClip);
     std::vector<CGridCell> cells = CollectCells(rows, cols);
     std::optional<QRect> current;
     CCell textEnd{ 0, 0 }; // of the last text that floats

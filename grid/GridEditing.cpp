@@ -15,8 +15,9 @@
 std::optional<CGridWnd::CCell> CGridWnd::GetCurrentCell() const
 {
     const QModelIndex index = currentIndex();
-    return index.isValid() ? std::optional(CCell{ index.row() + 1, index.column() + 1 })
-                           : std::nullopt;
+    return index.isValid() && !m_isPrinting
+               ? std::optional(CCell{ index.row() + 1, index.column() + 1 })
+               : std::nullopt;
 }
 
 bool CGridWnd::MoveCurrentCell(int row, int col)

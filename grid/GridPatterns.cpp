@@ -31,11 +31,10 @@ QBrush MakePatternBrush(int index, const QColor& foreground, const QColor& backg
     constexpr int Side = 8;
     if (index < 0 || index >= GridPatternCount)
         return Qt::NoBrush;
-    QImage image(Side, Side, QImage::Format_ARGB32);
-    for (int i = 0; i < Side * Side; ++i) {
-        const bool isSet = Patterns[index] >> (Side * Side - 1 - i) & 1;
-        image.setPixelColor(i % Side, i / Side, isSet ? background : foreground);
-    }
+    QImage image(Side, Side, QImage::Format_Mono);
+    image.setColorTable({ foreground.rgba(), background.rgba() });
+    for (int i = 0; i < Side * Side; ++i)
+        image.setPixel(i % Side, i / Side, Patterns[index] >> (Side * Side - 1 - i) & 1);
     return image;
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 #include "grid/GridData.h"
 
-// How a table would be put on paper. Lengths are in inches. Nothing prints tables, so no command uses this.
+// How CGridWnd::PrintCells puts a table on paper. Lengths are in inches. Nothing draws the texts in the margins,
+// and no command uses this.
 struct CGridPrintSettings
 {
     CGridPrintSettings();

@@ -92,3 +92,32 @@ bool CGridStyle::IsEmpty() const
     return !font && !borders && userAttributes.empty() &&
            std::apply([](auto&... mine) { return !(mine || ...); }, Attributes(*this));
 }
+
+// A plain colour becomes white, a pattern black on white.
+static QBrush MakeBlackOnWhite(const QBrush& brush)
+{
+    if (brush.style() == Qt::SolidPattern || brush.gradient())
+        return Qt::white;
+    if (brush.style() != Qt::TexturePattern)
+        return { Qt::black, brush.style() };
+    QImage image = brush.textureImage();
+    if (image.format() == QImage::Format_Mono) // see MakePatternBrush
+        image.setColorTable({ qRgb(0, 0, 0), qRgb(255, 255, 255) });
+    return image.convertToFormat(QImage::Format_Mono);
+}
+
+void CGridStyle::MakeBlackAndWhite()
+{
+    textColor.reset();
+    negativeColor.reset();
+    frame.reset();
+    if (interior)
+        interior = MakeBlackOnWhite(*interior);
+    if (!borders)
+        return;
+    for (const auto side :
+         { &CGridBorders::left, &CGridBorders::right, &CGridBorders::top, &CGridBorders::bottom }) {
+        if (auto& pen = (*borders).*side)
+            pen->setColor(Qt::black);
+    }
+}

@@ -84,4 +84,5 @@ struct CGridStyle
     };
     void ChangeStyle(const CGridStyle& source, Mode mode);
     bool IsEmpty() const;
+    void MakeBlackAndWhite(); // for paper
 };

@@ -167,6 +167,11 @@ public:
     // not calculate, or if it found an error, which the user reads unless `error` takes it.
     bool Recalc(std::string* error = nullptr); // No command uses this.
 
+    // Draws the cells of the range after the headings and the frozen cells, as the print settings of the
+    // properties say. The page is given in the painter's pixels; what does not fit between its margins is cut
+    // off. Returns false if the text of an open cell is refused. No command uses this.
+    bool PrintCells(QPainter& painter, const QRect& page, const CGridCellRange& range);
+
     const CGridStylesMap& GetStylesMap() const { return m_shared->styles; }
     bool ChangeStylesMap(const CGridStylesMap& styles);
     bool ChangeBaseStyle(const std::string& name, const CGridStyle& style,
@@ -428,6 +433,9 @@ private:
     void UpdateAll();
     void TellScrolled(CGridHeaderView& header, int offsetBefore, int firstBefore);
 
+    // ---- GridPrinting.cpp
+    std::vector<std::pair<CBand, int>> GetPaperBands(bool ofRows, int first, int last) const;
+
     // ---- GridKeys.cpp
     QModelIndex FindNextEnabledCell(QModelIndex index, int rowStep, int colStep) const;
     QModelIndex FindEnabledCellNear(const CCell& cell) const;
@@ -488,7 +496,7 @@ private:
     CGridCellDelegate* m_delegate;
     CGridHeaderView *m_rowHeader, *m_colHeader;
     int m_fontZoom = 100; // percent, of this view's font and sizes
-    bool m_isScrollingBack = false;
+    bool m_isScrollingBack = false, m_isPrinting = false;
 
     QPointer<QWidget> m_editor; // of the open cell
     std::shared_ptr<CGridControl> m_editorControl;

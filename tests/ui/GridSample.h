@@ -42,6 +42,12 @@ public:
     {
         return std::to_string(button ? button + 1 : (GetCount(style) + 1) % (Dots + 1));
     }
+    bool OnTypedText(const CGridCell&, const std::string& typed, std::string& text) override
+    {
+        const bool isCount = typed >= "0" && typed <= std::to_string(Dots);
+        text = isCount ? typed : text;
+        return isCount;
+    }
 
 private:
     static constexpr int Dots = 5;

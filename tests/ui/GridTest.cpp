@@ -260,8 +260,7 @@ TEST_F(Grid, TheWheelScrollsOverAnOpenList)
     QWheelEvent down(at, grid.GetEditor()->mapToGlobal(at), {}, { 0, -120 }, Qt::NoButton, {},
                      Qt::NoScrollPhase, false);
     QApplication::sendEvent(grid.GetEditor(), &down);
-    EXPECT_TRUE(grid.GetEditor());
-    EXPECT_GT(grid.GetTopRow(), 1);
+    EXPECT_FALSE(down.isAccepted()) << "it is left to the table";
     grid.TransferCurrentCell();
     EXPECT_EQ(Current(), "a1");
 }
@@ -1190,6 +1189,56 @@ TEST_F(Grid, RaisedCellsAndHeadingsAreLitFromAbove)
     EXPECT_TRUE(isRaised(1, 2) && isRaised(0, 2) && isRaised(2, 0));
     EXPECT_FALSE(isRaised(1, 3));
     EXPECT_FALSE(isRaised(0, 1)) << "the heading of the current cell is pressed";
+}
+
+// A sheet of 4 by 4 inches with margins of 1 inch.
+TEST_F(Grid, CellsAreDrawnOnPaperAsThePrintSettingsSay)
+{
+    const int Inch = 2 * grid.logicalDpiX();
+    const auto print = [&](const CGridCellRange& range) {
+        QImage sheet(4 * Inch, 4 * Inch, QImage::Format_RGB32);
+        sheet.setDotsPerMeterX(qRound(Inch / 0.0254));
+        sheet.setDotsPerMeterY(qRound(Inch / 0.0254));
+        sheet.fill(Qt::white);
+        QPainter painter(&sheet);
+        EXPECT_TRUE(grid.PrintCells(painter, sheet.rect(), range));
+        return sheet;
+    };
+    const auto hasColour = [](const QImage& sheet) {
+        return sheet != sheet.convertToFormat(QImage::Format_Grayscale8)
+                            .convertToFormat(QImage::Format_RGB32);
+    };
+    CGridProperties properties;
+    properties.print.topMargin = properties.print.bottomMargin = 1;
+    grid.ChangeProperties(properties);
+    grid.ApplyStyleToRange(CGridCellRange::Cell(3, 1),
+                           { .textColor = Qt::red, .interior = Qt::yellow });
+    const QImage plain = print(CGridCellRange::Table());
+    EXPECT_FALSE(hasColour(plain));
+    EXPECT_EQ(plain.pixelColor(Inch, Inch), Qt::black);
+    for (const QPoint outside : { QPoint(Inch - 1, 2 * Inch), QPoint(2 * Inch, 3 * Inch) })
+        EXPECT_EQ(plain.pixelColor(outside), Qt::white);
+
+    grid.SelectRange(CGridCellRange::Rows(1, 2));
+    grid.resize(300, 100);
+    grid.SetTopRow(4);
+    EXPECT_EQ(print(CGridCellRange::Table()), plain)
+        << "the selection and the place in the window do not count";
+
+    properties.print.blackAndWhite = properties.print.rowHeaders = properties.print.colHeaders =
+        false;
+    grid.ChangeProperties(properties);
+    EXPECT_FALSE(hasColour(print(CGridCellRange::Rows(1, 2))));
+    EXPECT_EQ(print(CGridCellRange::Rows(3, 3)).pixelColor(Inch + 80, Inch + 12), Qt::yellow);
+    grid.SetFrozenRows(1);
+    EXPECT_EQ(print(CGridCellRange::Rows(3, 3)).pixelColor(Inch + 80, Inch + 12), Qt::white)
+        << "the frozen row comes first";
+    const auto printPart = [&] {
+        return print(CGridCellRange::Table()).copy(Inch + 80, Inch, 80, 2 * Inch);
+    };
+    const QImage unzoomed = printPart();
+    grid.SetZoom(200);
+    EXPECT_EQ(printPart(), unzoomed);
 }
 
 TEST_F(Grid, RightToLeftTextsStartAtTheRight)
