@@ -3,6 +3,7 @@
 #include "platform/core/File.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <string_view>
 
@@ -29,7 +30,10 @@ FileKind GetFileKindOfStart(std::string_view bytes)
 FileKind GetFileKind(const std::string& path)
 {
     char start[16] = {};
-    std::ifstream(FindOnDisk(path), std::ios::binary).read(start, sizeof start);
+    const std::string file = FindOnDisk(path);
+    std::error_code missing;
+    if (std::filesystem::is_regular_file(file, missing)) // a pipe may never send anything
+        std::ifstream(file, std::ios::binary).read(start, sizeof start);
     const FileKind kind = GetFileKindOfStart({ start, sizeof start });
     if (kind != FileKind::Unknown)
         return kind;

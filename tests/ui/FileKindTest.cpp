@@ -5,6 +5,8 @@
 #include <QDir>
 #include <QTest>
 
+#include <sys/stat.h>
+
 #include <filesystem>
 
 namespace {
@@ -44,6 +46,13 @@ TEST_F(Shell, FilesAreKnownByTheirFirstBytes)
     CBVDoc* renamed = Open(Path("renamed.mid"));
     ASSERT_TRUE(renamed) << messages;
     EXPECT_FALSE(renamed->isMidiDocument);
+}
+
+TEST_F(Shell, APipeIsRefusedAtOnce)
+{
+    ASSERT_EQ(mkfifo(Path("pipe.mid").c_str(), 0600), 0);
+    EXPECT_FALSE(Open(Path("pipe.mid")));
+    EXPECT_NE(messages.find("pipe.mid"), std::string::npos);
 }
 
 TEST_F(Shell, SongsThatOthersChangedAreNotReplacedUnasked)
