@@ -1,11 +1,14 @@
 #pragma once
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 class QLocalServer;
+class QLocalSocket;
+class QString;
 
 // One running program per user. A second start hands its file to the first and ends.
 class CInstance
@@ -22,9 +25,9 @@ public:
     std::optional<std::string> TakeRequest();
 
 private:
-    void Listen();
+    // The function reads what a later start has sent, and returns false while that is not yet whole.
+    void Listen(const QString& socket, std::function<bool(QLocalSocket&)> take);
 
-    std::string m_name;
-    std::unique_ptr<QLocalServer> m_server;
+    std::vector<std::unique_ptr<QLocalServer>> m_servers;
     std::deque<std::string> m_requests;
 };

@@ -200,7 +200,7 @@ TEST(CommandLine, GivesNamesByTheirPlaces)
 
 TEST_F(Shell, SecondStartHandsItsFileOver)
 {
-    std::string midi = WriteMidi("tune.mid");
+    std::string midi = WriteMidi("a tune\nwith a long name.mid");
     CInstance second;
     bool alone = true;
     std::thread start([&] { alone = second.Claim({ midi }); });
