@@ -6,6 +6,7 @@
 #include "app/MainFrame.h"
 #include "tools/frame/ToolMgr.h"
 #include "view/BVView.h"
+#include "view/player/Player.h"
 
 #include <QSessionManager>
 #include <QSocketNotifier>
@@ -87,5 +88,7 @@ void CSessionEnd::OnSignal()
         });
     }
     app.Guard(CWinApp::Event, [&] { app.GetAutoSave()->WriteAllCopiesNow(); });
+    if (app.IsPlaying()) // instruments hold their notes until they are told
+        app.Guard(CWinApp::Event, [&] { app.GetPlayer().Stop(); });
     std::raise(s_signal); // the handler is used up: the program ends as it would have
 }
