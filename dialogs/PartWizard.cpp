@@ -15,6 +15,8 @@
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
 
+#include <QMdiArea>
+
 #include <algorithm>
 
 // Prepares a part for a purpose: singing along, a lead sheet, a beginner, one pianist. The other staves
@@ -224,11 +226,14 @@ void CPartWizard::MakePart(CUndoManager* undo)
 
 void PreparePart(CBVView& view, bool isOffered)
 {
+    CMainWindow& window = *GetProgram()->GetMainWindow();
+    // Songs that were opened after it may cover the one that is asked about.
+    if (auto* frame = dynamic_cast<CMDIChildWnd*>(view.GetParentFrame()); frame && isOffered)
+        window.GetClient()->setActiveSubWindow(frame);
     CPartWizard wizard(view);
     if (!wizard.Ask(isOffered) ||
         !view.Edit("Prepare Part", [&](CUndoManager* undo) { wizard.MakePart(undo); }))
         return;
-    CMainWindow& window = *GetProgram()->GetMainWindow();
     if (window.IsShowingKaraokeLineBreaks()) // they are no signs for singers
         window.SendCommand("ShowKaraokeLineBreaks");
 }

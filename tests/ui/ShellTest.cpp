@@ -1,5 +1,6 @@
 #include "tests/ui/Shell.h"
 #include "app/GettingStartedDlg.h"
+#include "engine/transcribe/MidiTracks.h"
 #include "settings/Settings.h"
 #include "tests/ui/Answers.h"
 
@@ -118,6 +119,25 @@ TEST_F(Shell, ASongFileWithTheNameOfAMidiFileIsNotReplacedByAnExport)
     HandleAllEvents();
     EXPECT_EQ(ReadFile(Path("song.mid")), ReadFile(Path("tune.qsf")));
     EXPECT_EQ(song->GetPathName(), Path("song.qsf"));
+}
+
+TEST_F(Shell, ASingAlongPartIsOfferedOverItsSong)
+{
+    const std::vector<std::uint8_t> karaoke = NE::WriteMidiTracks(
+        { { NE::MidiText(0, NE::MidiEvent::Text, "@KMIDI KARAOKE FILE") },
+          { NE::MidiText(0, NE::MidiEvent::Lyric, "Sing"),
+            { .tick = 0, .status = NE::MidiEvent::NoteOn, .data1 = 60, .data2 = 64, .data = {} },
+            { .tick = 480,
+              .status = NE::MidiEvent::NoteOff,
+              .data1 = 60,
+              .data2 = 0,
+              .data = {} } } });
+    CBVDoc* sung = Open(Write("a.kar", { karaoke.begin(), karaoke.end() }));
+    ASSERT_TRUE(Open(WriteMidi("b.mid")));
+    CBVDoc* shown = nullptr;
+    WhenAsked([&](QDialog&) { shown = app->GetMainFrame()->GetActiveSongDocument(); });
+    HandleAllEvents();
+    EXPECT_EQ(shown, sung);
 }
 
 TEST_F(Shell, FilesOpenWhoseNamesAreNotUtf8)
