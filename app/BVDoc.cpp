@@ -307,6 +307,13 @@ bool CBVDoc::DoFileSave()
     const QFileInfo file(QString::fromStdString(GetPathName()));
     const std::string name = file.fileName().toStdString();
     const std::optional<CFileStamp> there = GetFileStamp(GetPathName());
+    const CDocument* open =
+        static_cast<CBVDocManager*>(GetApp()->GetDocManager())->FindOpen(GetPathName());
+    if (open && open != this) {
+        AfxMessageBox("The file " + name +
+                      " is open in another window.\nPlease save the song under another name.");
+        return DoSave({});
+    }
     if (there && !file.isWritable()) {
         AfxMessageBox("The file " + name +
                       " is write-protected.\nPlease save the song under another name.");

@@ -1,6 +1,7 @@
 #include "app/BVDocManager.h"
 
 #include "app/BVApp.h"
+#include "app/BVDoc.h"
 #include "app/FileKind.h"
 #include "app/MainFrame.h"
 #include "platform/ui/Command.h"
@@ -66,10 +67,25 @@ static QList<QUrl> UsualPlaces()
     return places;
 }
 
-// The chosen path, as it will be written; empty when the user cancelled. Without an extension for new
-// names, it is that of the chosen kind.
-static std::string AskForPath(QFileDialog& dialog, bool willBeWritten, const std::string& extension)
+CDocument* CBVDocManager::FindOpen(const std::string& path) const
 {
+    CDocument* open = nullptr;
+    for (const auto& kind : GetTemplates()) {
+        if (kind->MatchDocType(path, open) == CDocTemplate::AlreadyOpen)
+            return open;
+    }
+    return nullptr;
+}
+
+// The chosen path, as it will be written; empty when the user cancelled. Without an extension for new
+// names, it is that of the chosen kind. A file that another window shows is never replaced: the window
+// would go on showing the old one, and save it over the new one.
+std::string CBVDocManager::AskForPath(QFileDialog& dialog, Purpose purpose,
+                                      const std::string& extension) const
+{
+    const bool willBeWritten = purpose == Save || purpose == Download;
+    const CDocument* own =
+        purpose == Save ? GetApp()->GetMainFrame()->GetActiveSongDocument() : nullptr;
     while (dialog.exec() == QDialog::Accepted && !dialog.selectedFiles().isEmpty()) {
         const std::string chosen = dialog.selectedFiles()[0].toStdString();
         if (!willBeWritten)
@@ -79,6 +95,14 @@ static std::string AskForPath(QFileDialog& dialog, bool willBeWritten, const std
             : HasKnownExtension(chosen) ? chosen
                                         : chosen + "." + extension;
         const QFileInfo file(QString::fromStdString(path));
+        if (const CDocument* open = FindOpen(path); open && open != own) {
+            AfxMessageBox(
+                file.fileName().toStdString() +
+                    " is open in another window. Please choose another name, or close that "
+                    "window first.",
+                MB_ICONEXCLAMATION);
+            continue;
+        }
         if (!file.exists() || AfxMessageBox(file.fileName().toStdString() +
                                                 " already exists.\nDo you want to replace it?",
                                             MB_YESNO | MB_ICONEXCLAMATION | MB_DEFBUTTON2) == IDYES)
@@ -158,8 +182,8 @@ bool CBVDocManager::AskForFile(std::string& name, const std::string& title, Purp
     QObject::connect(&asDefault, &QCheckBox::clicked, &dialog, [&] { isClicked = true; });
     follow(dialog.directory().absolutePath());
 
-    const std::string path = AskForPath(dialog, purpose == Save || purpose == Download,
-                                        purpose == Download ? proposal.suffix().toStdString() : "");
+    const std::string path =
+        AskForPath(dialog, purpose, purpose == Download ? proposal.suffix().toStdString() : "");
     const bool chosen = !path.empty();
     if (chosen) {
         name = path;

@@ -3,6 +3,8 @@
 
 #include <utility>
 
+class QFileDialog;
+
 // How a song is changed on its way into a file. The document itself stays as it is.
 struct CSaveOptions
 {
@@ -28,9 +30,13 @@ public:
     // Where the next dialog opens.
     std::string GetFolder() const;
     void SetNextFolder(const std::string& folder) { m_folder = folder; }
+    // The document that a window shows from that file, or null.
+    CDocument* FindOpen(const std::string& path) const;
 
 private:
     enum Purpose { Open, Save, Download, Unpack };
+    std::string AskForPath(QFileDialog& dialog, Purpose purpose,
+                           const std::string& extension) const;
     bool AskForFile(std::string& name, const std::string& title, Purpose purpose);
 
     CSaveOptions m_saveOptions;

@@ -42,29 +42,12 @@ static CBVDocManager& Documents()
     return static_cast<CBVDocManager&>(*GetApp()->GetDocManager());
 }
 
-static bool IsOpen(const std::string& path)
-{
-    const auto& kinds = Documents().GetTemplates();
-    return std::any_of(kinds.begin(), kinds.end(), [&](const auto& kind) {
-        CDocument* open = nullptr;
-        return kind->MatchDocType(path, open) == CDocTemplate::AlreadyOpen;
-    });
-}
-
-// Empty when the user cancelled. A file that a window shows is never replaced: the window would go on showing
-// the old one, and save it over the new one.
+// Empty when the user cancelled.
 static std::string AskForPath(std::string name)
 {
-    if (IsOpen(Documents().GetFolder() + "/" + name))
+    if (Documents().FindOpen(Documents().GetFolder() + "/" + name))
         name = FindFreePath(Documents().GetFolder(), name);
-    while (Documents().AskWhereToSaveDownload(name)) {
-        if (!IsOpen(name))
-            return name;
-        AfxMessageBox(NameOf(name) + " is open in another window. Please choose another name, or "
-                                     "close that window first.",
-                      MB_ICONEXCLAMATION);
-    }
-    return "";
+    return Documents().AskWhereToSaveDownload(name) ? name : "";
 }
 
 // -- Opening ----------------------------------------------------------------------------------

@@ -4,7 +4,7 @@
 #include "settings/Settings.h"
 #include "tests/ui/Answers.h"
 
-#include <QFileDialog>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTest>
 
@@ -76,7 +76,7 @@ static void Edit(CBVDoc& document)
 static void WhenAskedSaveAs(const char* name)
 {
     WhenAsked([name](QDialog& dialog) {
-        static_cast<QFileDialog&>(dialog).selectFile(name);
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText(name);
         dialog.accept();
     });
 }
@@ -119,6 +119,25 @@ TEST_F(Shell, ASongFileWithTheNameOfAMidiFileIsNotReplacedByAnExport)
     HandleAllEvents();
     EXPECT_EQ(ReadFile(Path("song.mid")), ReadFile(Path("tune.qsf")));
     EXPECT_EQ(song->GetPathName(), Path("song.qsf"));
+}
+
+// Saved and opened again, a MIDI file is transcribed anew beside its song.
+TEST_F(Shell, NoSongIsSavedOverOneThatAnotherWindowShows)
+{
+    const std::string midi = WriteMidi("tune.mid");
+    ASSERT_TRUE(Open(midi)->DoSave(Path("tune.qsf")));
+    const auto saved = ReadFile(Path("tune.qsf"));
+    CBVDoc* anew = Open(midi);
+    Edit(*anew);
+    int refusals = 0;
+    g_messageBoxAnswer = [&](const std::string&, int) {
+        WhenAskedSaveAs(++refusals == 1 ? "tune" : "other");
+        return IDOK;
+    };
+    EXPECT_TRUE(anew->DoFileSave());
+    EXPECT_EQ(anew->GetPathName(), Path("other.qsf"));
+    EXPECT_EQ(ReadFile(Path("tune.qsf")), saved);
+    EXPECT_EQ(refusals, 2);
 }
 
 TEST_F(Shell, ASingAlongPartIsOfferedOverItsSong)
