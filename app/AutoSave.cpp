@@ -132,15 +132,16 @@ void CAutoSave::TakeResult(CBVDoc& song, CCopy& copy)
 }
 
 // Returns why the copy failed, or an empty text. Bytes that would not open leave the former copy as
-// it is and go into one file beside it. Songs are loaded only on the user-interface thread.
+// it is and go into one file beside it. The song that is loaded from them belongs to the new thread.
 static std::future<std::string> WriteCopy(std::vector<std::uint8_t> bytes, std::string path)
 {
-    std::string failure;
-    if (std::string reason; !NE::LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason)) {
-        failure = "The copy would not open again, so no earlier copy was replaced. " + reason;
-        path.replace(path.size() - CopyEnd.size(), path.npos, UnreadableEnd);
-    }
-    return std::async(std::launch::async, [path, bytes = std::move(bytes), failure] {
+    return std::async(std::launch::async, [path, bytes = std::move(bytes)]() mutable {
+        std::string failure;
+        if (std::string reason;
+            !NE::LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason)) {
+            failure = "The copy would not open again, so no earlier copy was replaced. " + reason;
+            path.replace(path.size() - CopyEnd.size(), path.npos, UnreadableEnd);
+        }
         try {
             WriteFile(path, bytes.data(), bytes.size());
             return failure;
