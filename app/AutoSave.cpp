@@ -4,6 +4,9 @@
 #include "app/BVDoc.h"
 #include "app/MainFrame.h"
 #include "engine/model/SongFile.h"
+#include "engine/model/events/EventStream.h"
+#include "engine/model/tracks/Track.h"
+#include "engine/model/tracks/TrackList.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Form.h"
@@ -69,7 +72,8 @@ static bool IsTaken(const QString& copy)
            (QFile::exists(copy + DeclinedEnd) && QFile::exists(copy));
 }
 
-CAutoSave::CAutoSave(std::string folder) : m_folder(std::move(folder))
+CAutoSave::CAutoSave(std::string folder, bool followsChanges)
+    : m_folder(std::move(folder)), m_followsChanges(followsChanges)
 {
     connect(&m_interval, &QTimer::timeout, this, &CAutoSave::AddToAutoSaveList);
     connect(&m_pause, &QTimer::timeout, this, [this] {
@@ -77,7 +81,16 @@ CAutoSave::CAutoSave(std::string folder) : m_folder(std::move(folder))
         }
     });
     m_pause.setInterval(1s);
+    qApp->installEventFilter(this);
     Restart();
+
+    m_change.setSingleShot(true);
+    m_change.setTimerType(Qt::PreciseTimer); // a little too early, it would find no pause
+    connect(&m_change, &QTimer::timeout, this, &CAutoSave::CopyChanges);
+    connect(qApp, &QGuiApplication::applicationStateChanged, this, [this] {
+        if (IsAway() && !m_change.isActive())
+            CopyChanges();
+    });
 }
 
 CAutoSave::~CAutoSave() { WaitUntilWritten(); }
@@ -93,17 +106,53 @@ void CAutoSave::Restart()
     }
 }
 
-void CAutoSave::AddToAutoSaveList()
+// A copy of fewer events holds the window for a tenth of a second at most.
+static bool IsLarge(const NE::CSong& song)
 {
+    int left = 50'000;
+    for (const NE::CTrack* track : song.GetTracks()) {
+        for (const NE::CEvent* event = track->GetEventStream()->GetFirst(); event;
+             event = event->GetNext()) {
+            if (--left < 0)
+                return true;
+        }
+    }
+    return false;
+}
+
+bool CAutoSave::AddChangedSongs(bool alsoLarge)
+{
+    bool areAllDue = true;
     for (CBVView* view = nullptr; (view = GetApp()->GetNextScoreView(view));) {
         auto& song = static_cast<CBVDoc&>(*view->GetSongDocument());
-        if (song.GetSong() && song.GetSong()->IsModifiedSinceAutoSave())
+        const bool isBeingOpened = !view->GetScore();
+        if (isBeingOpened || !song.GetSong()->IsModifiedSinceAutoSave())
+            continue;
+        if (alsoLarge || !IsLarge(*song.GetSong()))
             m_copies[&song].isDue = true;
+        else
+            areAllDue = false;
     }
-    if (m_copies.empty() || m_pause.isActive())
-        return;
-    m_pause.start();
-    qApp->installEventFilter(this);
+    if (!m_pause.isActive())
+        m_pause.start();
+    return areAllDue;
+}
+
+void CAutoSave::AddToAutoSaveList() { AddChangedSongs(true); }
+
+void CAutoSave::OnSongChanged()
+{
+    if (m_followsChanges)
+        m_change.start(1s);
+}
+
+void CAutoSave::CopyChanges()
+{
+    const bool isNobodyThere = IsAway() || std::chrono::steady_clock::now() - m_lastInput > 30s;
+    if (!AddChangedSongs(isNobodyThere))
+        m_change.start(10s);
+    while (DoPendingAutoSave()) {
+    }
 }
 
 bool CAutoSave::eventFilter(QObject*, QEvent* event)
@@ -114,11 +163,19 @@ bool CAutoSave::eventFilter(QObject*, QEvent* event)
     return false;
 }
 
+// Who logs out leaves the window first.
+bool CAutoSave::IsAway() const
+{
+    return m_followsChanges && QGuiApplication::applicationState() != Qt::ApplicationActive;
+}
+
 bool CAutoSave::IsPause() const
 {
-    return !GetApp()->IsPlaying() && !QApplication::activeModalWidget() &&
-           !QApplication::activePopupWidget() && QApplication::mouseButtons() == Qt::NoButton &&
-           std::chrono::steady_clock::now() - m_lastInput > 1s;
+    if (QApplication::mouseButtons() != Qt::NoButton)
+        return false;
+    return IsAway() || (!GetApp()->IsPlaying() && !QApplication::activeModalWidget() &&
+                        !QApplication::activePopupWidget() &&
+                        std::chrono::steady_clock::now() - m_lastInput > 1s);
 }
 
 // A copy that could not be written is due again at the next interval, and the user knows.
@@ -154,14 +211,16 @@ static std::future<std::string> WriteCopy(std::vector<std::uint8_t> bytes, std::
 void CAutoSave::StartWriting(CBVDoc& song, CCopy& copy)
 {
     copy.isDue = false;
-    ShowStatus("Auto-save " + song.GetTitle() + " ...");
+    if (!m_followsChanges) // else it would replace what the status bar says after each edit
+        ShowStatus("Auto-save " + song.GetTitle() + " ...");
     if (copy.path.empty())
         copy.path = ChoosePath(song);
     QDir().mkpath(QString::fromStdString(m_folder)); // somebody may have tidied up
     MarkAsUnsaved(copy.path);
     copy.writing = WriteCopy(NE::SongToBytes(*song.GetSong()), copy.path);
     song.GetSong()->SetModifiedSinceAutoSave(false);
-    RestoreStatusPrompt();
+    if (!m_followsChanges)
+        RestoreStatusPrompt();
 }
 
 bool CAutoSave::DoPendingAutoSave()
@@ -183,10 +242,8 @@ bool CAutoSave::DoPendingAutoSave()
         StartWriting(*song, copy);
         return true;
     }
-    if (!isBusy) {
+    if (!isBusy)
         m_pause.stop();
-        qApp->removeEventFilter(this);
-    }
     return false;
 }
 

@@ -19,7 +19,10 @@ class CBVDoc;
 class CAutoSave : public QObject
 {
 public:
-    explicit CAutoSave(std::string folder);
+    // Where nobody tells that the session ends, as under Wayland, copies follow the changes: each change
+    // has one a moment later, also when auto-save is off. A large song, whose copy holds the window, waits
+    // until the user leaves the window or pauses for long.
+    CAutoSave(std::string folder, bool followsChanges);
     ~CAutoSave() override; // waits for what is being written
 
     // Call when the settings have changed.
@@ -27,6 +30,8 @@ public:
     // Each song that has changed since its last copy is due. It is copied at the next pause: while
     // nobody types, plays or answers a dialog.
     void AddToAutoSaveList();
+    // Call after each change of a song.
+    void OnSongChanged();
     // Copies one song that is due. False when there is none, or now is no good moment.
     bool DoPendingAutoSave();
     void WaitUntilWritten();
@@ -51,13 +56,17 @@ private:
         bool isDue = false;
     };
     bool eventFilter(QObject* object, QEvent* event) override;
+    bool AddChangedSongs(bool alsoLarge); // true: all that have changed are due
+    void CopyChanges();
+    bool IsAway() const;
     bool IsPause() const;
     std::string ChoosePath(const CBVDoc& song) const;
     void StartWriting(CBVDoc& song, CCopy& copy);
     void TakeResult(CBVDoc& song, CCopy& copy);
 
     const std::string m_folder;
+    const bool m_followsChanges;
     std::map<CBVDoc*, CCopy> m_copies;
-    QTimer m_interval, m_pause;
+    QTimer m_interval, m_pause, m_change;
     std::chrono::steady_clock::time_point m_lastInput;
 };

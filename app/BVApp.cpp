@@ -12,6 +12,7 @@
 #include "app/MidiDoc.h"
 #include "app/SessionEnd.h"
 #include "app/SplashWnd.h"
+#include "app/Wayland.h"
 #include "app/web/Browser.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/parts/StaffArrangement.h"
@@ -115,7 +116,7 @@ bool CBVApp::InitInstance()
     if (!m_frame->LoadFrame(128))
         return false;
     m_frame->show();
-    m_autoSave = std::make_unique<CAutoSave>(GetRecoverFolder());
+    m_autoSave = std::make_unique<CAutoSave>(GetRecoverFolder(), IsOnWayland());
     m_sessionEnd = std::make_unique<CSessionEnd>();
     if (info.m_shellCommand == CCommandLineInfo::FileNew)
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start

@@ -167,8 +167,15 @@ static UpdateHint HintFor(NE::CSong& song)
     return song.ArePageTextsChanged() ? HintPageTexts : HintOther;
 }
 
+static void TellAutoSave()
+{
+    if (CAutoSave* autoSave = GetApp()->GetAutoSave())
+        autoSave->OnSongChanged();
+}
+
 bool CBVDoc::OnSongCommit(NE::CSong& song, int measure)
 {
+    TellAutoSave();
     try {
         UpdateHint hint = HintFor(song);
         CUpdateHintDoEngraving upTo(measure);
@@ -244,6 +251,8 @@ void CBVDoc::SetModifiedFlag(bool modified)
         return;
     m_song->SetModified(modified);
     m_song->SetModifiedSinceAutoSave(modified);
+    if (modified)
+        TellAutoSave();
 }
 
 void CBVDoc::SetTitle(const std::string& title)

@@ -4,6 +4,8 @@
 #include "platform/core/File.h"
 #include "tests/ui/Shell.h"
 
+#include <QTest>
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -57,6 +59,15 @@ TEST_F(AutoSave, EachChangedSongHasACopyOfItsOwn)
 
     ASSERT_TRUE(first->DoSave(Path("a.qsf")));
     EXPECT_EQ(Files().size(), copies.size() - 1) << "of that song nothing is lost any more";
+}
+
+TEST_F(AutoSave, CopiesFollowTheChangesWhereNobodyTellsOfTheSessionsEnd)
+{
+    const std::string copy = Path("Sonata-Recover.qsf");
+    CAutoSave autoSave(Path(""), true);
+    NewSong("Sonata");
+    autoSave.OnSongChanged();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return fs::exists(copy); }, 60000));
 }
 
 TEST_F(AutoSave, WhatCannotBeWrittenStaysDue)
