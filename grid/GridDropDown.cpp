@@ -96,8 +96,23 @@ void CGridDropDown::keyPressEvent(QKeyEvent* event)
     Search(event->text());
 }
 
+// A letter that several keys make.
+void CGridDropDown::inputMethodEvent(QInputMethodEvent* event)
+{
+    if (isEditable()) {
+        QComboBox::inputMethodEvent(event);
+        return;
+    }
+    showPopup();
+    Search(event->commitString());
+}
+
 bool CGridDropDown::eventFilter(QObject* object, QEvent* event)
 {
+    if (event->type() == QEvent::InputMethod && object == view()) {
+        Search(static_cast<QInputMethodEvent*>(event)->commitString());
+        return true;
+    }
     if (event->type() != QEvent::KeyPress || object != view())
         return QComboBox::eventFilter(object, event);
     auto& key = *static_cast<QKeyEvent*>(event);

@@ -226,6 +226,15 @@ TEST_F(Grid, ALetterThatSeveralKeysMakeOpensTheCell)
     Type("lan");
     Press(Qt::Key_Return);
     EXPECT_EQ(grid.GetCellValue(1, 1), "élan");
+    grid.ApplyStyleToRange(CGridCellRange::Cell(1, 1),
+                           { .control = CGridControlId::ComboBox, .choiceList = [] {
+                                return std::vector<std::string>{ "Flute", "Épinette" };
+                            } });
+    QApplication::sendEvent(&grid, &letter);
+    auto* choices = qobject_cast<QComboBox*>(grid.GetEditor());
+    ASSERT_TRUE(choices);
+    EXPECT_EQ(choices->view()->currentIndex().row(), 1);
+    grid.TransferCurrentCell(false);
 }
 
 TEST_F(Grid, PagesComeBack)
