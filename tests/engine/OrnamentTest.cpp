@@ -858,6 +858,19 @@ TEST(GraceNotes, LeaveTheOtherVoiceWhereTheyMoveBeforeTheBeat)
               "84@0+720/1 72@0+1920/2 86@720+120/1 88@840+120/1 89@960+960/1");
 }
 
+TEST(Ornaments, ATrillOverBarlinesIsShownTransposedInAllItsMeasures)
+{
+    Music music("1c'~ 1c'~ 1c'~ 1c'~ 1c'");
+    ASSERT_TRUE(MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(
+        nullptr, *music.track, CLocation(), { .type = O::Trill }));
+    music.Engrave();
+    music.track->Transpose(nullptr, 2, 0, 0);
+    music.Engrave();
+    CScore fresh(music.song);
+    EngraveSong(fresh, music.dc);
+    EXPECT_EQ(music.Text(), ToText(fresh, music.track));
+}
+
 // They lead to the third measure, and nothing else goes along when the second one goes.
 TEST(GraceNotes, StayBeforeTheBeatWhenAMeasureIsRemoved)
 {

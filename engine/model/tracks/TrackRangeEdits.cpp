@@ -498,6 +498,10 @@ void CTrack::Transpose(CUndoManager* undo, int semitones, int firstMeasure, int 
         else
             note->SetPitch(undo, note->GetPitch() + semitones);
     }
+    // A trill that is held beyond them shows its note there, too.
+    for (const CEngraveOrnament* ornament : CollectOrnaments(*this, firstMeasure, lastMeasure))
+        if (const int end = ornament->GetEndLocation().measure; end > lastMeasure)
+            MarkMeasuresForEngraving(undo, lastMeasure + 1, end);
 
     ChangeKeys(undo, firstMeasure, lastMeasure, [&](CMeasureStart& start) {
         CKeyDef key = start.GetConcertKey();
