@@ -115,7 +115,8 @@ private:
     {
         CTrack* track = nullptr;
         std::unique_ptr<CRecordingContext> context;
-        MidiTrack texts; // words to sing, or remarks
+        std::string ownName; // without its instrument's
+        MidiTrack texts;     // words to sing, or remarks
     };
 
     void ImportTrack(MidiTrack& track);
@@ -124,7 +125,8 @@ private:
     Part& AddPart(int channel);
     Part& AddLyricsPart();
     Part& PartOfChannel(int channel);
-    void NameTrack(const std::string& name);
+    void NameTrack(const std::string& name, bool ofInstrument);
+    void TellVoicesApart() const;
     void AddLyricOrHeader(MidiEvent& event);
     void AddKeySignature(CTrack& track, int tick, int accidentals, bool minor);
     void AddInformation(const std::string& line);
@@ -177,6 +179,7 @@ void CImportMidiFile::Import()
         ImportTrack(track);
     for (auto& part : m_parts)
         FinishPart(*part);
+    TellVoicesApart();
     m_song.SetText(nullptr, SongText::OtherInformation, m_information);
     MakeMeasures();
 }
@@ -236,6 +239,7 @@ void CImportMidiFile::ShareOutNameAndWords(std::size_t firstPart)
     if (&named != m_first) {
         named.track->SetName(nullptr, m_first->track->GetName());
         m_first->track->SetName(nullptr, {});
+        named.ownName.swap(m_first->ownName);
         named.texts.swap(m_first->texts);
     }
     const bool hasWords = AreTextsWords(named.texts) || CountLyrics(named.texts) > 0;
@@ -260,7 +264,7 @@ void CImportMidiFile::ImportMetaEvent(MidiEvent& event)
         std::string name = TrimmedRight(ReadText(event, LongestName));
         if (name.size() > 1 && name.back() == ':')
             name.pop_back();
-        NameTrack(name);
+        NameTrack(name, event.data1 == MidiEvent::InstrumentName);
         break;
     }
     case MidiEvent::Marker:
@@ -327,14 +331,30 @@ CImportMidiFile::Part& CImportMidiFile::PartOfChannel(int channel)
 }
 
 // Of several names the shortest is the one that fits before a staff.
-void CImportMidiFile::NameTrack(const std::string& name)
+void CImportMidiFile::NameTrack(const std::string& name, bool ofInstrument)
 {
     Part* part = m_file.oneTrackForAll ? m_current : m_first;
     if (!part || name.empty())
         return;
-    const std::string& present = part->track->GetName();
-    if (TrimmedRight(present).empty() || CharacterCount(name) < CharacterCount(present))
+    const auto fitsBetterThan = [&](const std::string& present) {
+        return TrimmedRight(present).empty() || CharacterCount(name) < CharacterCount(present);
+    };
+    if (fitsBetterThan(part->track->GetName()))
         part->track->SetName(nullptr, name);
+    if (!ofInstrument && fitsBetterThan(part->ownName))
+        part->ownName = name;
+}
+
+// But the voices of a choir may all have the instrument "choir".
+void CImportMidiFile::TellVoicesApart() const
+{
+    std::map<std::string, std::set<std::string>> voices; // by the name that they share
+    for (const auto& part : m_parts)
+        if (part->track && !part->ownName.empty())
+            voices[part->track->GetName()].insert(part->ownName);
+    for (const auto& part : m_parts)
+        if (part->track && !part->ownName.empty() && voices[part->track->GetName()].size() > 1)
+            part->track->SetName(nullptr, part->ownName);
 }
 
 void CImportMidiFile::AddLyricOrHeader(MidiEvent& event)

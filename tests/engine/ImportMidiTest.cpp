@@ -108,6 +108,33 @@ TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)
     }
 }
 
+// Tracks have a name and that of their instrument: the shorter one fits before a staff.
+TEST(ImportMidi, AnInstrumentsNameIsNotThatOfSeveralVoices)
+{
+    const struct
+    {
+        std::vector<std::pair<const char*, const char*>> tracks;
+        std::vector<std::string> names;
+    } cases[] = {
+        { { { "Violin for beginners", "Violin" } }, { "Violin" } },
+        { { { "Soprano", "choir" }, { "Alto, ladies", "choir" }, { "Cello, solo", "Cello" } },
+          { "Soprano", "Alto, ladies", "Cello" } },
+        { { { "Trumpet in C", "Tpt" }, { "Trumpet in C", "Tpt" } }, { "Tpt", "Tpt" } },
+    };
+    for (const auto& c : cases) {
+        std::vector<MidiTrack> tracks;
+        for (const auto& [own, instrument] : c.tracks) {
+            tracks.push_back(Performance({}).Track(FourNotes));
+            tracks.back().insert(tracks.back().begin(),
+                                 { MidiText(0, MidiEvent::TrackName, own),
+                                   MidiText(0, MidiEvent::InstrumentName, instrument) });
+        }
+        const auto song = Open(WriteMidiTracks(std::move(tracks)));
+        for (std::size_t i = 0; i < c.names.size(); ++i)
+            EXPECT_EQ(song->GetTracks()[i + 1]->GetName(), c.names[i]);
+    }
+}
+
 TEST(ImportMidi, TheLouderOfTwoAttacksOfOneKeyCounts)
 {
     for (const bool overlap : { true, false }) {
