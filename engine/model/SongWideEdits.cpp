@@ -4,6 +4,7 @@
 #include "engine/model/ScratchEdit.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventStream.h"
 #include "engine/model/events/EventTempo.h"
 #include "engine/model/events/StartControllers.h"
 #include "engine/model/tracks/TrackList.h"
@@ -12,6 +13,7 @@
 #include "engine/playback/devices/MidiDevice.h"
 
 #include <algorithm>
+#include <climits>
 #include <map>
 #include <utility>
 
@@ -284,6 +286,11 @@ try {
             pair.to->CopyRangeFrom(nullptr, *pair.from, range);
         }
     }
+    // Behind the last barline a pedal may be let go.
+    for (const TrackPair& pair : pairs)
+        pair.to->GetEventStream()->CopyEventsInRange(nullptr, *pair.from->GetEventStream(), true,
+                                                     played.GetEndTick() + 1, INT_MAX,
+                                                     conductor.GetEndTick() + 1);
     conductor.MoveFinalBarlineToEnd(nullptr, false, true);
     return true;
 } catch (const CNotationException&) {

@@ -346,10 +346,26 @@ CBranchWalker CPlaybackContext::GetPassesAt(int runTick) const
     return walker;
 }
 
+// The last chord rings on behind the last barline if its pedal is let go there.
+void CPlaybackContext::LetPedalsGo(int tick)
+{
+    for (Player* player : ListPlayers()) {
+        const CEvent* last = player->device ? player->track->GetEventStream()->GetLast() : nullptr;
+        for (; last && last->GetTick() >= tick; last = last->GetPrevious())
+            if (const auto* pedal = As<CEventControlChange>(last);
+                pedal && pedal->GetController() == CEventControlChange::Sustain) {
+                PrepareTrack(*player, tick, last->GetTick() + 1, -1);
+                break;
+            }
+    }
+}
+
 // The music ends at this tick of the song; only clicks may follow. Returns false.
 bool CPlaybackContext::Finish(int tick)
 {
     const CConductor& conductor = *m_song.GetConductor();
+    if (tick == conductor.GetEndTick())
+        LetPedalsGo(tick);
     const int end = tick + m_options.hangoverTicks;
     AddTempos(tick, tick + 1); // a song without measures has had none
     if (end > tick) {

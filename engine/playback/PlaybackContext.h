@@ -64,6 +64,7 @@ private:
     void PrepareTrack(Player& player, int from, int to, int leftOutMeasure);
     std::vector<Player*> ListPlayers();
     int ChooseNextMeasure(int measureEnd);
+    void LetPedalsGo(int tick);
     bool Finish(int tick);
     void ResetLaterSettings(Player& player);
     void ResetSetting(const Player& player, const CEvent& later);

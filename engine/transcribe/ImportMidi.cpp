@@ -3,6 +3,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventChordName.h"
+#include "engine/model/events/EventContinuous.h"
 #include "engine/model/events/EventInstrumentSoundChange.h"
 #include "engine/model/events/EventKeySig.h"
 #include "engine/model/events/EventMarker.h"
@@ -132,6 +133,7 @@ private:
     void AddInformation(const std::string& line);
     void KeepMetaEvent(CTrack& track, MidiEvent& event);
     std::map<int, CMeterDef> CollectMeters() const;
+    int FindEnd(bool withControllers) const;
     void MakeMeasures();
     bool BeginsWithUpbeat() const;
     void AppendMeasures(std::int64_t count, const CMeterDef& meter, bool finalBarline);
@@ -470,15 +472,26 @@ std::map<int, CMeterDef> CImportMidiFile::CollectMeters() const
     return meters;
 }
 
+// After the last note a pedal may be let go, and controllers set back. That needs no measures.
+int CImportMidiFile::FindEnd(bool withControllers) const
+{
+    int end = 0;
+    for (const CTrack* track : m_song.GetTracks()) {
+        const CEvent* last = track->IsConductor() ? nullptr : track->GetEventStream()->GetLast();
+        while (last && !withControllers && As<CEventContinuous>(last))
+            last = last->GetPrevious();
+        end = std::max(end, last ? last->GetTick() : 0);
+    }
+    return end;
+}
+
 // Whole measures in each meter: a change inside a measure takes effect at its start. The last
 // measure holds the last event.
 void CImportMidiFile::MakeMeasures()
 {
-    int end = 0;
-    for (const CTrack* track : m_song.GetTracks()) {
-        if (!track->IsConductor())
-            end = std::max(end, track->GetLastEventTick());
-    }
+    int end = FindEnd(false);
+    if (!end)
+        end = FindEnd(true);
     CMeterDef meter = CommonTime;
     for (const auto& [tick, next] : CollectMeters()) {
         AppendMeasures((tick - m_measuredUpTo) / meter.GetMeasureLength(), meter, false);

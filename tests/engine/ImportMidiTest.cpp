@@ -5,6 +5,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/conductor/ConductorMeasure.h"
+#include "engine/model/events/EventControlChange.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/MidiFile.h"
@@ -133,6 +134,40 @@ TEST(ImportMidi, AnInstrumentsNameIsNotThatOfSeveralVoices)
         for (std::size_t i = 0; i < c.names.size(); ++i)
             EXPECT_EQ(song->GetTracks()[i + 1]->GetName(), c.names[i]);
     }
+}
+
+// Nobody wants to read an empty measure for it, but it is not forgotten.
+TEST(ImportMidi, APedalIsLetGoBehindTheLastBarline)
+{
+    const auto getPedal = [](const CTrack& track) {
+        std::string pedal;
+        for (auto* event = track.GetEventStream()->GetFirstOf<CEventControlChange>(); event;
+             event = event->GetNextOf<CEventControlChange>())
+            if (event->GetController() == CEventControlChange::Sustain)
+                pedal += std::to_string(event->GetTick()) + ' ';
+        return pedal;
+    };
+    MidiTrack track = Performance({}).Track("60@0-1900");
+    for (const int tick : { 10, 2000 })
+        track.push_back({ tick,
+                          0xB0,
+                          CEventControlChange::Sustain,
+                          static_cast<std::uint8_t>(tick < 1920 ? 127 : 0),
+                          {} });
+    auto song = Open(WriteMidiTracks({ track }));
+    for (const char* when : { "opened", "saved and opened again" }) {
+        SCOPED_TRACE(when);
+        EXPECT_EQ(song->GetConductor()->GetMeasureCount(), 1);
+        EXPECT_EQ(getPedal(*song->GetTracks().GetLastTrack()), "10 2000 ");
+        song = Open(Save(*song));
+    }
+    CTrack* copy = song->GetTracks().AddTrack(nullptr);
+    copy->CopyTrackFrom(nullptr, *song->GetTracks()[1]);
+    EXPECT_EQ(getPedal(*copy), "10 2000 ");
+    song->GetConductor()->SetRepeatEnd(0, true);
+    CSong writtenOut({}, nullptr);
+    ASSERT_TRUE(writtenOut.CopyContentsFrom(*song));
+    EXPECT_EQ(getPedal(*writtenOut.GetTracks()[1]), "10 1930 3920 ");
 }
 
 TEST(ImportMidi, TheLouderOfTwoAttacksOfOneKeyCounts)

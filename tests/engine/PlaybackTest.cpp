@@ -207,6 +207,21 @@ TEST_F(Playback, RepeatsAlsoWhenTheSongIsSavedMeanwhile)
     EXPECT_EQ(listener.Heard(), "0:60");
 }
 
+TEST_F(Playback, LetsTheLastChordRingUntilItsPedalIsLetGo)
+{
+    Music music("1c", CommonTime, 0, 1);
+    CEventStream* stream = music.track->GetEventStream();
+    new CEventControlChange(nullptr, stream, 0, CEventControlChange::Sustain, 127);
+    new CEventControlChange(nullptr, stream, 2400, CEventControlChange::Sustain, 0);
+    Play(music, listener, midi);
+    const std::string heard = listener.Heard(true);
+    EXPECT_NE(heard.find("2500:B0,64,0"), heard.npos) << heard;
+    // A part of the song ends where it ends.
+    music.song.GetConductor()->AppendMeasures(nullptr, 1);
+    Play(music, listener, midi, { .endTick = 1920 });
+    EXPECT_EQ(listener.Heard(true).find("2500:"), heard.npos) << listener.Heard(true);
+}
+
 // More music is prepared only when a beat is told.
 TEST_F(Playback, HasTheNextBeatReadyAfterALongFermata)
 {

@@ -17,6 +17,7 @@
 #include "engine/model/values/Error.h"
 
 #include <algorithm>
+#include <climits>
 #include <utility>
 
 // Edits over ranges of a track: clearing, copying, inserting and removing measures, keys and clefs.
@@ -267,6 +268,9 @@ void CTrack::CopyTrackFrom(CUndoManager* undo, CTrack& other)
         range.copyKeys = true;
         range.to = CLocation(end);
         CopyRangeFrom(undo, other, range);
+        // Behind the last barline a pedal may be let go.
+        const int behind = other.GetConductor()->GetEndTick() + 1;
+        m_stream->CopyEventsInRange(undo, *other.m_stream, true, behind, INT_MAX, behind);
     }
 }
 
