@@ -570,6 +570,28 @@ void CImportMidiFile::SetUpInstrument(CTrack& track, CMidiDeviceConfig* configur
         NameAfterSound(track);
 }
 
+// Some files choose the sound anew in every measure. Only a change is a sign for the player.
+void DeleteRepeatedSounds(const CTrack& track)
+{
+    // Where tracks share a channel, each brings back its own sound.
+    const CTrackList& tracks = *track.GetTrackList();
+    if (std::any_of(tracks.begin(), tracks.end(), [&](const CTrack* other) {
+            return other != &track && other->GetMidiChannel() == track.GetMidiChannel();
+        }))
+        return;
+    int bank = track.GetBank(), program = track.GetProgram();
+    for (auto* change = track.GetEventStream()->GetFirstOf<CEventInstrumentSoundChange>();
+         change;) {
+        auto* const next = change->GetNextOf<CEventInstrumentSoundChange>();
+        const bool isRepeated = change->GetBank() == bank && change->GetProgram() == program;
+        bank = change->GetBank();
+        program = change->GetProgram();
+        if (isRepeated)
+            change->Delete(nullptr);
+        change = next;
+    }
+}
+
 void CImportMidiFile::NameAfterSound(CTrack& track) const
 {
     if (!TrimmedRight(track.GetName()).empty()) {
@@ -595,6 +617,8 @@ bool ImportMidiFile(const std::vector<std::uint8_t>& file, CSong& song,
         karaoke = import.IsKaraoke();
         for (CTrack* track : song.GetTracks())
             import.SetUpInstrument(*track, configuration);
+        for (const CTrack* track : song.GetTracks())
+            DeleteRepeatedSounds(*track);
         song.GetConductor()->EnsureInitialTempo(nullptr);
         return true;
     } catch (const CNotationException&) {

@@ -1,5 +1,6 @@
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/engrave/marks/EngraveBracket.h"
+#include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/layout/NewSongPages.h"
 #include "engine/model/Song.h"
@@ -168,6 +169,32 @@ TEST(ImportMidi, APedalIsLetGoBehindTheLastBarline)
     CSong writtenOut({}, nullptr);
     ASSERT_TRUE(writtenOut.CopyContentsFrom(*song));
     EXPECT_EQ(getPedal(*writtenOut.GetTracks()[1]), "10 1930 3920 ");
+}
+
+TEST(ImportMidi, ASoundThatIsChosenAgainIsNoSign)
+{
+    const auto getSounds = [](int channelOfOther) {
+        MidiTrack track = Performance({}).Track(
+            "60@0-1900 62@1920-3800 64@3840-4700 65@4800-5700 67@5760-6600 69@6720-7600");
+        for (const auto& [tick, program] : { std::pair{ 0, 0 },
+                                             { 1920, 0 },
+                                             { 3840, 48 },
+                                             { 4800, 48 },
+                                             { 5760, 48 },
+                                             { 6720, 0 } })
+            track.push_back(MidiProgram(tick, 0, program));
+        Performance other({});
+        other.channel = channelOfOther;
+        const auto song = Open(WriteMidiTracks({ track, other.Track(FourNotes) }));
+        std::string sounds;
+        for (const auto* slice = song->GetTracks()[1]->GetFirstSlice(); slice;
+             slice = song->GetTracks()[1]->GetNextSlice(slice))
+            if (const auto* sign = slice->FindMark<CEngraveInstrumentSoundChange>())
+                sounds += std::to_string(sign->GetBankAndProgram().program) + ' ';
+        return sounds;
+    };
+    EXPECT_EQ(getSounds(1), "48 0 ");
+    EXPECT_EQ(getSounds(0), "48 48 48 0 ") << "the other track may have changed it";
 }
 
 TEST(ImportMidi, TheLouderOfTwoAttacksOfOneKeyCounts)
