@@ -183,9 +183,9 @@ CEngraveNote* CEngraveOrnament::FindSpanNote(bool second) const
     for (const CTrackMeasureSlice* slice : GetSpanSlices()) {
         CEngraveNote* note =
             slice->GetLocation() < GetEndLocation() ? slice->GetFirstNote() : nullptr;
-        while (note && !IsInVoiceOf(*note))
+        while (note && !(note->IsAttack() && IsInVoiceOf(*note)))
             note = note->GetNextInSlice();
-        if (!note || !note->IsAttack())
+        if (!note)
             continue;
         if (!second)
             return note;
