@@ -70,6 +70,17 @@ TEST_F(AutoSave, CopiesFollowTheChangesWhereNobodyTellsOfTheSessionsEnd)
     EXPECT_TRUE(QTest::qWaitFor([&] { return fs::exists(copy); }, 60000));
 }
 
+TEST_F(AutoSave, ASongIsNotCopiedInTheMiddleOfAnEdit)
+{
+    CBVDoc* song = NewSong("Sonata");
+    song->GetSong()->BeginTransaction("Drag");
+    SaveAll();
+    EXPECT_TRUE(song->GetSong()->IsModifiedSinceAutoSave());
+    song->GetSong()->CommitTransaction();
+    SaveAll();
+    EXPECT_FALSE(song->GetSong()->IsModifiedSinceAutoSave());
+}
+
 TEST_F(AutoSave, WhatCannotBeWrittenStaysDue)
 {
     CBVDoc* song = NewSong("Sonata");
