@@ -18,15 +18,6 @@ using namespace Places;
 
 namespace {
 
-// Four or eight in the time of a dotted beat.
-bool IsOfFourInThree(const std::vector<int>& attacks, std::size_t i, const CMeterDef& meter)
-{
-    constexpr int step = 3 * Eighth / 8;
-    const auto follows = [&](std::size_t a) { return attacks[a + 1] - attacks[a] == step; };
-    return meter.denominator == 8 && IsOn(attacks[i], step) &&
-           ((i > 0 && follows(i - 1)) || (i + 1 < attacks.size() && follows(i)));
-}
-
 // Many files count as few as 120 ticks to the quarter note, and programs put notes one of those beside
 // their places. Fifths of a beat are too rare to be recognised so vaguely.
 std::optional<int> FindPlaceNear(int tick)
@@ -39,6 +30,12 @@ std::optional<int> FindPlaceNear(int tick)
 }
 
 using Ticks = std::vector<int>;
+
+bool HasAttackAt(const Ticks& attacks, int tick)
+{
+    const auto found = std::lower_bound(attacks.begin(), attacks.end(), tick - Rounding);
+    return found != attacks.end() && *found <= tick + Rounding;
+}
 
 struct Tuplet
 {
@@ -89,11 +86,7 @@ private:
             return attack >= start - Rounding && attack < start + length - Rounding;
         }));
     }
-    bool HasAttackAt(int tick) const
-    {
-        const auto found = std::lower_bound(m_attacks.begin(), m_attacks.end(), tick - Rounding);
-        return found != m_attacks.end() && *found <= tick + Rounding;
-    }
+    bool HasAttackAt(int tick) const { return NE::HasAttackAt(m_attacks, tick); }
 
     // Three notes in the time of two beats or more: none of the beats is struck. Two equal beats that
     // begin with a rest look alike, but for the notes between.
@@ -356,7 +349,9 @@ void CNoteClusterArray::PlaceExactly(const std::vector<CNoteCluster*>& clusters,
             continue;
         }
         const int next = i + 1 < attacks.size() ? attacks[i + 1] : meter.GetMeasureLength();
-        const bool even = IsOfFourInThree(attacks, i, meter);
+        const bool even = meter.denominator == 8 && IsOfFourInThree(attack, [&](int tick) {
+                              return HasAttackAt(attacks, tick);
+                          });
         for (const int grid : { ThirtySecond, ThirtySecond / 2, FinestGrid }) {
             position = RoundTo(attack, grid);
             if (position > previous && !(even && grid == ThirtySecond) &&

@@ -19,13 +19,10 @@ using namespace Places;
 
 namespace {
 
-constexpr int LongestQuickNote = 25;
+constexpr int LongestStepOfCadenza = 25;
 constexpr int FarAway = 4 * 480;
 constexpr int MostGraceNotes = 4; // but for cadenzas
 constexpr int ShortestWritten = 8;
-
-// Their main note lasts much longer than they do.
-bool IsMuchLonger(int length, int grace) { return grace * 33 <= length * 12; }
 
 }
 
@@ -124,7 +121,7 @@ private:
         const auto isSmall = [](const CEventNoteOn& note) {
             return note.GetEndTime() - note.GetTick() <= ShortestWritten;
         };
-        while (GetGapAfter(cluster) <= LongestQuickNote &&
+        while (GetGapAfter(cluster) <= LongestStepOfCadenza &&
                isSmall(*GetNotes(cluster).front().event))
             ++cluster;
         return cluster;
@@ -169,7 +166,7 @@ private:
     {
         if (IsOnBeat(first))
             return false;
-        if (GetGapAfter(first) <= LongestQuickNote || IsBetweenPlaces(first))
+        if (GetGapAfter(first) <= LongestStepOfCadenza || IsBetweenPlaces(first))
             return since > GetSpan(first, main);
         return IsMuchLonger(since, GetSpan(first, main)) &&
                (m_clusters[first].time % ThirtySecond > Rounding ||

@@ -6,6 +6,7 @@
 #include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/transcribe/SplitVoices.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <vector>
@@ -16,9 +17,9 @@
 
 namespace NE {
 
-namespace {
+using namespace Places;
 
-constexpr int Quarter = 480, Eighth = 240;
+namespace {
 
 class CVoiceJoiner
 {

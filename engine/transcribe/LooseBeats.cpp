@@ -20,7 +20,7 @@ namespace {
 // In a loose beat attacks within this distance are one chord.
 constexpr int WidestChord = 25;
 // Quicker notes than these belong to runs and ornaments, which are read as they are played.
-constexpr int LongestQuickNote = 70;
+constexpr int LongestStepOfRun = 70;
 constexpr int TripletSixteenth = Quarter / 6;
 
 // The higher the weight of a grid, the closer the playing must be to the grid. No player is taken to
@@ -155,12 +155,10 @@ private:
         return false;
     }
 
-    // Four or eight notes in the time of a dotted beat.
     bool IsOfFourInThree(int position) const
     {
-        constexpr int step = 3 * Eighth / 8;
-        return m_inEighths && IsOn(position, step) &&
-               (HasChordAt(m_barline + position - step) || HasChordAt(m_barline + position + step));
+        return m_inEighths && Places::IsOfFourInThree(
+                                  position, [&](int at) { return HasChordAt(m_barline + at); });
     }
 
     bool IsExact(std::size_t i) const
@@ -174,8 +172,8 @@ private:
 
     bool IsQuick(std::size_t i) const
     {
-        return (i > 0 && m_all[i].first - m_all[i - 1].last <= LongestQuickNote) ||
-               (i + 1 < m_all.size() && m_all[i + 1].first - m_all[i].last <= LongestQuickNote);
+        return (i > 0 && m_all[i].first - m_all[i - 1].last <= LongestStepOfRun) ||
+               (i + 1 < m_all.size() && m_all[i + 1].first - m_all[i].last <= LongestStepOfRun);
     }
 
     // A single chord beside others that stand on sixteenths, or on the members of a triplet, belongs to

@@ -7,15 +7,15 @@
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
 #include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 
 namespace NE {
 
-namespace {
+using namespace Places;
 
-constexpr int Quarter = 480;
-constexpr int Eighth = 240;
+namespace {
 
 // Milliseconds. A player lets a key go a little early, or late when the next note follows at once.
 constexpr int EarlyRelease = 150;

@@ -92,8 +92,8 @@ void CNoteClusterArray::CollectNotes(CTrack& track)
 // nothing, and a key that is only touched is a slip.
 bool CNoteClusterArray::IsOverBefore(const Note& earlier, const Note& later) const
 {
-    constexpr int LongestSlip = 8; // ticks
-    return m_track && !m_track->IsPercussion() && earlier.release - earlier.tick > LongestSlip &&
+    constexpr int LongestTouch = 8; // ticks
+    return m_track && !m_track->IsPercussion() && earlier.release - earlier.tick > LongestTouch &&
            earlier.release <= later.tick + 2 * Places::Rounding;
 }
 
@@ -192,7 +192,6 @@ void CNoteClusterArray::SetClusterTimes()
 // them leaves, and the last notes may have been taken for the downbeat after the end of the song.
 void CNoteClusterArray::KeepPlacesInOrderAndInSong()
 {
-    constexpr int Sixteenth = 120;
     const CLocation end(m_conductor.GetMeasureCount());
     const CNoteCluster* before = nullptr;
     for (CNoteCluster& cluster : m_clusters) {
@@ -202,7 +201,7 @@ void CNoteClusterArray::KeepPlacesInOrderAndInSong()
                 before && before->tupletKind && before->location.measure + 1 == end.measure
                     ? before->location
                     : m_conductor.TicksToLocation(
-                          std::max(m_conductor.GetEndTick() - Sixteenth, 0));
+                          std::max(m_conductor.GetEndTick() - Places::Sixteenth, 0));
         if (before)
             cluster.location = std::max(cluster.location, before->location);
         if (cluster.location != wanted) {

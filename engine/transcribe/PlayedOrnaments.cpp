@@ -7,6 +7,7 @@
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -17,13 +18,11 @@
 
 namespace NE {
 
+using namespace Places;
+
 namespace {
 
-constexpr int Quarter = 480;
-constexpr int Eighth = 240;
-constexpr int Sixteenth = 120;
-constexpr int Rounding = 4;
-constexpr int LongestQuickNote = 62;
+constexpr int LongestOrnamentNote = 62;
 constexpr std::size_t FewestTrillNotes = 5, FewestSlowerTrillNotes = 8;
 constexpr int LongestTrillNote = 125, LongestTrillTime = 84; // ticks, milliseconds
 
@@ -31,7 +30,7 @@ int GetLength(const CEventNoteOn& note) { return note.GetEndTime() - note.GetTic
 
 bool IsQuick(const CEventNoteOn& note)
 {
-    return GetLength(note) > Rounding && GetLength(note) <= LongestQuickNote;
+    return GetLength(note) > StrokeTolerance && GetLength(note) <= LongestOrnamentNote;
 }
 
 bool IsStep(int from, int to) { return from != to && std::abs(from - to) <= 2; }
@@ -44,10 +43,11 @@ using Chain = std::vector<const CEventNoteOn*>;
 bool IsNoteAfterTrill(const CConductor& conductor, const CEventNoteOn& first,
                       const CEventNoteOn& last)
 {
-    const CLocation place = conductor.TicksToLocation(last.GetTick() + Rounding);
+    const CLocation place = conductor.TicksToLocation(last.GetTick() + StrokeTolerance);
     const int beat = conductor.GetMeter(place.measure).GetGroupLengthOrQuarter();
     return GetLength(last) > 3 * GetLength(first) / 2 && !IsQuick(last) &&
-           (last.GetPitch() != first.GetPitch() || place.slice.ToUnits() % beat <= 2 * Rounding);
+           (last.GetPitch() != first.GetPitch() ||
+            place.slice.ToUnits() % beat <= 2 * StrokeTolerance);
 }
 
 int ChooseType(const CConductor& conductor, const Chain& chain, std::size_t& count)
@@ -88,13 +88,13 @@ void CNoteClusterArray::FindOrnaments()
     };
     const auto findNext = [&](std::size_t from, std::size_t before) {
         const CEventNoteOn& note = *m_notes[from].event;
-        const int slip = std::max(Rounding, GetLength(note) / 8);
+        const int slip = std::max(StrokeTolerance, GetLength(note) / 8);
         std::size_t found = m_notes.size();
         for (std::size_t i = from + 1;
              i < m_notes.size() && m_notes[i].event->GetTick() <= note.GetEndTime() + slip; ++i) {
             const CEventNoteOn& next = *m_notes[i].event;
             if (used[i] || std::abs(next.GetTick() - note.GetEndTime()) > slip ||
-                !IsStep(note.GetPitch(), next.GetPitch()) || GetLength(next) <= Rounding)
+                !IsStep(note.GetPitch(), next.GetPitch()) || GetLength(next) <= StrokeTolerance)
                 continue;
             // Back to the note before rather than on.
             if (found == m_notes.size() ||
@@ -124,7 +124,8 @@ void CNoteClusterArray::FindOrnaments()
         std::size_t count = 0;
         const int type = ChooseType(m_conductor, chain, count);
         if (type == CEngraveOrnament::NoOrnament ||
-            inMeasure % (type == CEngraveOrnament::TurnAtNote ? Sixteenth : Eighth) > Rounding)
+            inMeasure % (type == CEngraveOrnament::TurnAtNote ? Sixteenth : Eighth) >
+                StrokeTolerance)
             continue;
         m_ornaments.push_back({ type, chain[0], chain[count - 1] });
         for (std::size_t i = 0; i < count; ++i)

@@ -4,6 +4,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -14,11 +15,12 @@
 
 namespace NE {
 
+using namespace Places;
+
 namespace {
 
 constexpr std::size_t FewestStrokes = 8;
 constexpr double SlowestStroke = 84000; // microseconds
-constexpr int Quarter = 480, Eighth = 240, Sixteenth = 120, ThirtySecond = 60, Rounding = 4;
 
 // What a voice strikes at one place.
 struct Stroke
@@ -99,7 +101,7 @@ private:
         };
         const auto isEven = [&](int Stroke::*time) {
             const int step = getGap(first + 1, time);
-            return std::abs(getGap(next, time) - step) <= std::max(step / 4, Rounding);
+            return std::abs(getGap(next, time) - step) <= std::max(step / 4, StrokeTolerance);
         };
         const bool trill =
             ChooseType(strokes[first], strokes[first + 1]) == CEngraveOrnament::TrillWithWavyLine;
@@ -128,9 +130,10 @@ private:
         const CMeterDef& meter = m_conductor.GetMeter(start.location.measure);
         // One chord in fast sixteenths is how drums and guitars accompany.
         const bool repeated = m_track.IsPercussion() || start.pitches == strokes[first + 1].pitches;
-        if (meter.GetMetricUnitAt(start.location.slice.ToUnits(), true) < 4 * (step - Rounding))
+        if (meter.GetMetricUnitAt(start.location.slice.ToUnits(), true) <
+            4 * (step - StrokeTolerance))
             return false;
-        return step < ThirtySecond + Rounding ||
+        return step < ThirtySecond + StrokeTolerance ||
                (!repeated && step < Eighth && IsUncountable(strokes, first, count));
     }
 

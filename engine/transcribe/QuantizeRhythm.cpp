@@ -2,6 +2,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/values/Error.h"
 #include "engine/transcribe/NoteCluster.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -11,9 +12,10 @@
 
 namespace NE {
 
+using namespace Places;
+
 namespace {
 
-constexpr int Sixteenth = 120;
 constexpr int SnapDistance = 32;
 constexpr int ShortestDividedSpan = 30;
 constexpr int PatternLength = 480;
@@ -21,14 +23,13 @@ constexpr int PatternLength = 480;
 // The spans of a measure that are matched one by one, each of them halved as often as needed.
 int GetSpanLength(const CMeterDef& meter)
 {
-    constexpr int eighth = 240;
     if (meter.denominator > 4)
-        return eighth;
+        return Eighth;
     const int length = meter.GetMeasureLength();
-    int span = eighth;
+    int span = Eighth;
     while (length % (span * 2) == 0)
         span *= 2;
-    return length % eighth == 0 ? span : eighth / 2;
+    return length % Eighth == 0 ? span : Eighth / 2;
 }
 
 }

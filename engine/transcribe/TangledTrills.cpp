@@ -16,12 +16,11 @@
 
 namespace NE {
 
+using namespace Places;
+
 namespace {
 
-using Places::Eighth, Places::Sixteenth, Places::ThirtySecond, Places::FinestGrid;
-
 constexpr int LongestStroke = 120, Widest = 4; // ticks, semitones
-constexpr int Rounding = 4;
 constexpr std::size_t FewestStrokes = 5;
 constexpr int FewestPairs = 3; // of both notes together
 
@@ -53,10 +52,10 @@ bool IsTangled(const Strokes& strokes)
     int end = 0, start = -1, overlaps = 0, together = 0, betweenPlaces = 0;
     for (const CEventNoteOn* stroke : strokes) {
         const int tick = stroke->GetTick();
-        overlaps += tick < end - Rounding;
+        overlaps += tick < end - StrokeTolerance;
         together += tick == start;
-        betweenPlaces +=
-            (tick - strokes.front()->GetTick() + Rounding) % ThirtySecond > 2 * Rounding;
+        betweenPlaces += (tick - strokes.front()->GetTick() + StrokeTolerance) % ThirtySecond >
+                         2 * StrokeTolerance;
         start = tick;
         end = std::max(end, stroke->GetEndTime());
     }
@@ -76,27 +75,29 @@ void CNoteClusterArray::OrderTangledTrills()
         const int start = first->struck;
         const int inMeasure = m_conductor.TicksToLocation(start + 1).slice.ToUnits();
         if (start < done || GetLength(*first->event) > ThirtySecond ||
-            inMeasure % Sixteenth > Rounding)
+            inMeasure % Sixteenth > StrokeTolerance)
             continue;
-        const int value = inMeasure % Eighth > Rounding ? Sixteenth : Eighth;
+        const int value = inMeasure % Eighth > StrokeTolerance ? Sixteenth : Eighth;
         notes.clear();
         int end = start, lastOverlap = start;
-        for (auto note = first; note != m_notes.end() && note->struck <= end + Rounding; ++note) {
+        for (auto note = first; note != m_notes.end() && note->struck <= end + StrokeTolerance;
+             ++note) {
             const CEventNoteOn& event = *note->event;
             if (std::abs(event.GetPitch() - first->event->GetPitch()) > Widest ||
                 GetLength(event) > LongestStroke)
                 continue;
-            if (note->struck < end - Rounding)
+            if (note->struck < end - StrokeTolerance)
                 lastOverlap = note->struck;
             else if (GetLength(event) > Sixteenth * 3 / 4 &&
-                     (note->struck - start + Rounding) % Sixteenth <= 2 * Rounding)
+                     (note->struck - start + StrokeTolerance) % Sixteenth <= 2 * StrokeTolerance)
                 break; // the rhythm is plain again
             end = std::max(end, note->release);
             notes.push_back(&*note);
         }
         const int length = ((lastOverlap - start) / value + 1) * value;
-        std::erase_if(notes,
-                      [&](const Note* note) { return note->struck >= start + length - Rounding; });
+        std::erase_if(notes, [&](const Note* note) {
+            return note->struck >= start + length - StrokeTolerance;
+        });
         WriteTangledTrill(notes, start, length);
         done = lastOverlap;
     }
@@ -106,7 +107,7 @@ void CNoteClusterArray::WriteTangledTrill(const std::vector<Note*>& notes, int s
 {
     Strokes strokes;
     for (const Note* note : notes)
-        if (GetLength(*note->event) > Rounding) // the others slipped, and are struck again
+        if (GetLength(*note->event) > StrokeTolerance) // the others slipped, and are struck again
             strokes.push_back(note->event);
     const std::optional<int> main = IsTangled(strokes) ? FindMainPitch(strokes) : std::nullopt;
     if (!main)
@@ -124,7 +125,7 @@ void CNoteClusterArray::WriteTangledTrill(const std::vector<Note*>& notes, int s
         for (Note* note : notes) {
             const CEventNoteOn& stroke = *strokes[static_cast<std::size_t>(i)];
             if (note->event->GetPitch() != stroke.GetPitch() ||
-                std::abs(note->event->GetTick() - stroke.GetTick()) > Rounding)
+                std::abs(note->event->GetTick() - stroke.GetTick()) > StrokeTolerance)
                 continue;
             note->tick = start + std::min(i * step, length - step);
             note->writtenEnd =

@@ -23,15 +23,17 @@
 #include "engine/transcribe/PlainTrack.h"
 #include "engine/transcribe/SplitVoices.h"
 #include "engine/transcribe/TranscribeGraceNotes.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include <algorithm>
 #include <vector>
 
 namespace NE {
 
+using namespace Places;
+
 namespace {
 
-constexpr int Eighth = 240;
 constexpr int NearbyAttack = 120; // ticks from a syllable to the note that it is sung on
 
 template <class Function>

@@ -1,4 +1,5 @@
 #include "engine/transcribe/TranscribeGraceNotes.h"
+#include "engine/transcribe/WrittenPlaces.h"
 
 #include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveNote.h"
@@ -14,13 +15,15 @@
 #include <vector>
 
 namespace NE {
+
+using namespace Places;
+
 namespace {
 
-constexpr int Eighth = 240, Longest = 120, ThirtySecond = 60, FarAway = 1920;
+constexpr int Longest = 120, FarAway = 1920;
 constexpr int LongestShort = 90; // ticks, as played
 
 // Grace notes take little of the time beside them.
-bool IsMuchLonger(int length, int grace) { return grace <= length * 12 / 33; }
 bool IsVeryMuchLonger(int length, int grace) { return grace <= length / 7; }
 bool IsGraceBefore(int length, int grace)
 {

@@ -14,6 +14,9 @@ constexpr int FinestGrid = 15;
 // The rounding error, in ticks, of files whose resolution is not 480.
 constexpr int Rounding = 1;
 
+// How far the strokes of a trill or tremolo may lie from where they belong.
+constexpr int StrokeTolerance = 4;
+
 // Attacks that stand closer together are one chord.
 constexpr int ClosestAttacks = 20;
 
@@ -30,5 +33,17 @@ constexpr bool IsOnWrittenPlace(int tick)
 {
     return IsOn(tick, ThirtySecond) || IsOn(tick, Quarter / 12) || IsOn(tick, Quarter / 10);
 }
+
+// Returns whether an attack of a meter in eighths, with the one before or after it, is of four or eight
+// notes in the time of a dotted beat.
+template <class HasAttackAt>
+bool IsOfFourInThree(int position, HasAttackAt hasAttackAt)
+{
+    constexpr int step = 3 * Eighth / 8;
+    return IsOn(position, step) && (hasAttackAt(position - step) || hasAttackAt(position + step));
+}
+
+// Grace notes take little of the notes beside them, which last nearly three times as long.
+constexpr bool IsMuchLonger(int length, int grace) { return grace * 33 <= length * 12; }
 
 }
