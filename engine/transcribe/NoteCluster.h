@@ -43,6 +43,7 @@ struct CPlayedOrnament
 {
     int type; // as CEngraveOrnament::Type
     const CEventNoteOn *first, *last;
+    bool isTangled = false; // played twice at once, as only a trill can be
 };
 // Adds the ornament signs. Call it once all notes have been written in their voices.
 void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,

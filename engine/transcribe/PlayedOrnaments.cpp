@@ -173,12 +173,11 @@ void CreatePlayedOrnaments(CUndoManager* undo, CTrack& track,
         if (!first || !last)
             continue;
         // The other voice may end under a trill.
-        const bool trill = played.type == CEngraveOrnament::TrillWithWavyLine;
+        const bool trill = !played.isTangled && played.type <= CEngraveOrnament::TrillWithWavyLine;
         const bool lower = first->GetVoice() == LowerVoice;
-        if (played.type == CEngraveOrnament::Trill
-                ? lower != (last->GetVoice() == LowerVoice)
-                : lower || last->GetVoice() == LowerVoice ||
-                      (!trill && last->GetVoice() != first->GetVoice()))
+        if (played.isTangled ? lower != (last->GetVoice() == LowerVoice)
+                             : lower || last->GetVoice() == LowerVoice ||
+                                   (!trill && last->GetVoice() != first->GetVoice()))
             continue;
         // Of notes that are struck together the highest has the sign.
         bool highest = true;

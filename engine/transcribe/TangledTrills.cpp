@@ -132,7 +132,7 @@ void CNoteClusterArray::WriteTangledTrill(const std::vector<Note*>& notes, int s
                 i + 1 < count ? std::min(note->tick + step, start + length) : start + length;
             note->inOrnament = true;
         }
-    m_ornaments.push_back({ CEngraveOrnament::Trill, strokes.front(), strokes.back() });
+    m_ornaments.push_back({ CEngraveOrnament::Trill, strokes.front(), strokes.back(), true });
 }
 
 }
