@@ -11,6 +11,7 @@
 #include "engine/engrave/marks/EngraveTurn.h"
 #include "engine/model/NestedEdit.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackAttacks.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
 #include "engine/model/values/Utility.h"
@@ -98,8 +99,7 @@ public:
         const CTrackMeasureSlice* slice = track.GetSliceAtLocation(start);
         m_lowerVoice = slice && (request.lowerVoice ? slice->HasNoteInVoices({ LowerVoice }, true)
                                                     : !slice->HasNoteInVoices(TopVoices, true));
-        if (slice)
-            m_chord = GetAttacks(*slice);
+        m_chord = CollectAttacks(slice, GetLowerOrTopVoices(m_lowerVoice));
         if (m_chord.empty())
             ThrowNotationException();
     }
@@ -126,15 +126,6 @@ public:
     }
 
 private:
-    std::vector<CEngraveNote*> GetAttacks(const CTrackMeasureSlice& slice) const
-    {
-        std::vector<CEngraveNote*> notes;
-        for (CEngraveNote* note = slice.GetFirstNote(); note; note = note->GetNextInSlice())
-            if (note->IsAttack() && (note->GetVoice() == LowerVoice) == m_lowerVoice)
-                notes.push_back(note);
-        return notes;
-    }
-
     CLocation At(int ticks) const { return m_conductor.OffsetLocationByTicks(m_start, ticks); }
 
     int GetNeighbour(int pitch, bool up) const
@@ -351,7 +342,7 @@ private:
         std::vector<CEngraveNote*> second;
         for (auto* slice = m_track.GetNextSlice(m_chord.front()->GetSlice());
              slice && second.empty(); slice = m_track.GetNextSlice(slice))
-            second = GetAttacks(*slice);
+            second = CollectAttacks(slice, GetLowerOrTopVoices(m_lowerVoice));
         if (second.empty())
             ThrowNotationWarning(18737,
                                  "To add tremelo pair, select two adjacent notes or chords.");

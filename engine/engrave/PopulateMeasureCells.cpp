@@ -160,7 +160,7 @@ CNoteHead* FindHeadBeforeBarline(const CMeasure& measure, const Ornament& orname
     if (cell)
         for (CNoteHead* head : cell->GetNoteHeads())
             if (head->GetPitch() == pitch &&
-                (head->GetVoice() == LowerVoice) == ornament.engrave->IsInLowerVoice())
+                GetLowerOrTopVoices(ornament.engrave->IsInLowerVoice()).Contains(head->GetVoice()))
                 return head->GetLastTiedNoteHead();
     return nullptr;
 }
@@ -446,7 +446,8 @@ void TieIntoNextMeasure(CMeasure& measure, bool ornamentsAsSigns)
             for (CNoteHead* head : first->GetNoteHeads())
                 if (CNoteHead* before = FindHeadBeforeBarline(*next, ornament, head->GetPitch());
                     before && !head->GetIncomingTie() &&
-                    (head->GetVoice() == LowerVoice) == ornament.engrave->IsInLowerVoice())
+                    GetLowerOrTopVoices(ornament.engrave->IsInLowerVoice())
+                        .Contains(head->GetVoice()))
                     new CTie(*before, *head);
 }
 

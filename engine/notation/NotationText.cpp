@@ -111,7 +111,7 @@ std::string VoiceText(const CMeasure& measure, bool lower)
         if (!cells)
             continue;
         for (const CChord* chord : cells->GetChords()) {
-            if (!chord || (chord->GetVoice() == LowerVoice) != lower)
+            if (!chord || !GetLowerOrTopVoices(lower).Contains(chord->GetVoice()))
                 continue;
             const CSlice& position = chord->GetSlice();
             const bool follows = position.IsSameTime(expected) || chord->IsGrace();

@@ -7,6 +7,7 @@
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/tracks/PlayedNotes.h"
+#include "engine/model/tracks/TrackAttacks.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackMeasureZone.h"
 #include "engine/model/values/Error.h"
@@ -14,6 +15,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <set>
@@ -30,9 +32,8 @@ std::vector<CEngraveNote*> GetAttacks(const CTrack& track, const CLocation& from
     std::vector<CEngraveNote*> notes;
     for (auto* slice = track.GetSliceAtOrAfter(from); slice && slice->GetLocation() < to;
          slice = track.GetNextSlice(slice))
-        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-            if (note->IsAttack() && (note->GetVoice() == LowerVoice) == lowerVoice)
-                notes.push_back(note);
+        std::ranges::copy(CollectAttacks(slice, GetLowerOrTopVoices(lowerVoice)),
+                          std::back_inserter(notes));
     return notes;
 }
 
@@ -230,12 +231,10 @@ void CPlainTrack::Remember(const CEngraveGraceNoteGroup& group)
     const CLocation end = group.GetEndLocation();
     for (const bool lowerVoice : { false, true }) {
         const auto notes = GetAttacks(m_source, group.GetStartLocation(), end, lowerVoice);
-        const CTrackMeasureSlice* slice = m_source.FindSlice(end);
-        const CEngraveNote* main = slice ? slice->GetFirstNote() : nullptr;
-        while (main && (!main->IsAttack() || (main->GetVoice() == LowerVoice) != lowerVoice))
-            main = main->GetNextInSlice();
-        if (notes.empty() || !main || notes.front()->GetNotatedEnd() > end)
+        const auto chord = CollectAttacks(m_source.FindSlice(end), GetLowerOrTopVoices(lowerVoice));
+        if (notes.empty() || chord.empty() || notes.front()->GetNotatedEnd() > end)
             continue;
+        const CEngraveNote* main = chord.front();
         m_graceNotes.push_back({ { notes.front()->GetAttackTick(), notes.front()->GetPitch() },
                                  { main->GetAttackTick(), main->GetPitch() },
                                  group.IsOnBeat(),

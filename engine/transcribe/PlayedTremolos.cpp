@@ -40,7 +40,7 @@ Strokes CollectStrokes(const CTrackMeasure& measure, bool lowerVoice)
                        measure.GetTrack()->GetConductor()->LocationToTicks(location) };
         bool breaks = slice->GetFirstOrnament() != nullptr;
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-            if ((note->GetVoice() == LowerVoice) != lowerVoice)
+            if (!GetLowerOrTopVoices(lowerVoice).Contains(note->GetVoice()))
                 continue;
             breaks = breaks || !note->IsAttack();
             stroke.playedTick = note->GetAttackTick();

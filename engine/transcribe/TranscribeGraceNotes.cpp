@@ -185,7 +185,7 @@ private:
             std::vector<CEngraveNote*> grace, chord;
             int length = ThirtySecond;
             for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
-                if (!note->IsAttack() || (note->GetVoice() == LowerVoice) != lower)
+                if (!note->IsAttack() || !GetLowerOrTopVoices(lower).Contains(note->GetVoice()))
                     continue;
                 const bool isShort = note->GetPerformedDuration() < LongestShort;
                 (isShort ? grace : chord).push_back(note);

@@ -2,6 +2,7 @@
 
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackAttacks.h"
 #include "platform/core/Archive.h"
 
 #include <algorithm>
@@ -59,11 +60,7 @@ void CEngraveArpeggio::Remove(CUndoManager* undo, Removal what)
         slice = track->GetNextSlice(slice);
     if (!slice || slice->GetLocation() == start || slice->GetLocation() >= end)
         return;
-    std::vector<CEngraveNote*> notes;
-    for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
-        if (note->IsAttack() && (note->GetVoice() == LowerVoice) == lower)
-            notes.push_back(note);
-    for (CEngraveNote* note : notes)
+    for (CEngraveNote* note : CollectAttacks(slice, GetLowerOrTopVoices(lower)))
         note->ReplaceAtNewStart(undo, start, {});
 }
 

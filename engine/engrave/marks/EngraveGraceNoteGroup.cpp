@@ -47,15 +47,6 @@ void CEngraveGraceNoteGroup::SetSlash(CUndoManager* undo, bool slash)
 // ---- Its voice ----------------------------------------------------------------------------------
 namespace {
 
-std::vector<CEngraveNote*> GetAttacks(const CTrackMeasureSlice* slice, bool lowerVoice)
-{
-    std::vector<CEngraveNote*> notes;
-    for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
-        if (note->IsAttack() && (note->GetVoice() == LowerVoice) == lowerVoice)
-            notes.push_back(note);
-    return notes;
-}
-
 // Returns the highest note at the start that is over by the end, or else the highest that begins there.
 const CEngraveNote* FindFirstGraceNote(const CTrack& track, const CLocation& start,
                                        const CLocation& end)
@@ -80,26 +71,28 @@ bool AreInLowerVoice(const CTrack& track, const CLocation& start, const CLocatio
         return grace && grace->GetVoice() == LowerVoice;
     const auto distance = [&](bool lowerVoice) {
         int nearest = 128;
-        for (const CEngraveNote* note : GetAttacks(track.FindSlice(end), lowerVoice))
+        for (const CEngraveNote* note :
+             CollectAttacks(track.FindSlice(end), GetLowerOrTopVoices(lowerVoice)))
             nearest = std::min(nearest, std::abs(note->GetPitch() - grace->GetPitch()));
         return nearest;
     };
     return distance(true) < distance(false);
 }
 
-// A note of the single voice is in both the upper and the lower voice.
+// For a group of either voice a note of the single voice is in its own.
+VoiceSet GetLowerOrUpperWithSingle(bool lowerVoice)
+{
+    return { SingleVoice, lowerVoice ? LowerVoice : UpperVoice };
+}
+
 bool IsInVoice(const CEngraveNote& note, bool lowerVoice)
 {
-    return note.GetVoice() == SingleVoice || (note.GetVoice() == LowerVoice) == lowerVoice;
+    return GetLowerOrUpperWithSingle(lowerVoice).Contains(note.GetVoice());
 }
 
 std::vector<CEngraveNote*> GetAttacksInVoice(const CTrackMeasureSlice* slice, bool lowerVoice)
 {
-    std::vector<CEngraveNote*> notes;
-    for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
-        if (note->IsAttack() && IsInVoice(*note, lowerVoice))
-            notes.push_back(note);
-    return notes;
+    return CollectAttacks(slice, GetLowerOrUpperWithSingle(lowerVoice));
 }
 
 bool HasAttackBetween(const CTrack& track, const CLocation& from, const CLocation& to,

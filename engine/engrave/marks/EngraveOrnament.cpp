@@ -60,7 +60,7 @@ void CEngraveOrnament::SetInLowerVoice(CUndoManager* undo, bool lower)
 
 bool CEngraveOrnament::IsInVoiceOf(const CEngraveNote& note) const
 {
-    return (note.GetVoice() == LowerVoice) == IsInLowerVoice();
+    return GetLowerOrTopVoices(IsInLowerVoice()).Contains(note.GetVoice());
 }
 
 bool CEngraveOrnament::HasNoteIn(const CTrackMeasureSlice& slice) const

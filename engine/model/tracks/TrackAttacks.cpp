@@ -153,6 +153,15 @@ std::optional<CLocation> AdvanceLocToNextOrPrevAttackOrRelease(const CTrack& tra
 }
 
 // ---- Notes of a range ---------------------------------------------------------------------------
+std::vector<CEngraveNote*> CollectAttacks(const CTrackMeasureSlice* slice, VoiceSet voices)
+{
+    std::vector<CEngraveNote*> notes;
+    for (auto* note = slice ? slice->GetFirstNote() : nullptr; note; note = note->GetNextInSlice())
+        if (note->IsAttack() && voices.Contains(note->GetVoice()))
+            notes.push_back(note);
+    return notes;
+}
+
 std::vector<CEngraveNote*> CollectNotesInRange(const CTrack& track, const CLocation& from,
                                                const CLocation& to)
 {

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/model/values/Location.h"
+#include "engine/model/values/MusicDefinitions.h"
 
 #include <optional>
 #include <vector>
@@ -11,7 +12,10 @@ class CUndoManager;
 namespace NE {
 class CEngraveNote;
 class CTrack;
+class CTrackMeasureSlice;
 
+// Returns the notes that begin there, the highest first; none without a slice.
+std::vector<CEngraveNote*> CollectAttacks(const CTrackMeasureSlice* slice, VoiceSet voices);
 // Returns each note that begins in the range or sounds into it, once.
 std::vector<CEngraveNote*> CollectNotesInRange(const CTrack& track, const CLocation& from,
                                                const CLocation& to);
