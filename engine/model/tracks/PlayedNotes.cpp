@@ -3,6 +3,7 @@
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventContinuous.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/tracks/TrackList.h"
@@ -157,17 +158,25 @@ void AdoptLooseNotes(CUndoManager* undo, const CTrack& track)
             note->SetOwner(undo, GuessOwner(*note, written));
 }
 
-void MendLoadedNotes(CTrack& track)
+// Far behind the last barline there can only be controllers. Anything else is damage, and would make a MIDI
+// file of the song endless.
+static void BringWithinReach(const CTrack& track)
 {
-    // A note far behind the last barline is damage, and would make a MIDI file of the song endless.
     constexpr int Leeway = 4 * CSlice::Whole;
     const int latest = track.GetConductor()->GetEndTick() + Leeway;
+    std::vector<CEvent*> far;
+    for (CEvent* event = track.GetEventStream()->GetLast(); event && event->GetTick() > latest;
+         event = event->GetPrevious())
+        if (!As<CEventContinuous>(event))
+            far.push_back(event);
+    for (CEvent* event : far)
+        event->SetTime(nullptr, latest);
+}
+
+void MendLoadedNotes(CTrack& track)
+{
+    BringWithinReach(track);
     for (CEventNoteOn* note : GetAllNotes(track)) {
-        if (std::max(note->GetTick(), note->GetEndTime()) > latest) {
-            note->SetStartTime(nullptr, std::min(note->GetTick(), latest), true);
-            if (note->GetNoteOff())
-                note->SetNoteOffTime(nullptr, latest + 1);
-        }
         if (CEventNoteOff* release = note->GetNoteOff(); release && !note->IsBefore(*release))
             release->MoveTo(nullptr, note->GetTick() + 1);
         if (CEngraveNote* first = note->GetEngraveNote())
