@@ -126,8 +126,11 @@ bool CEngraveGraceNoteGroup::IsInLowerVoice() const
 bool CEngraveGraceNoteGroup::HasGraceNote(const CEngraveNote& note) const
 {
     const CLocation location = note.GetLocation(), end = GetEndLocation();
-    return note.IsAttack() && GetStartLocation() <= location && location < end &&
-           (note.GetNotatedEnd() <= end || IsInVoice(note, IsInLowerVoice()));
+    if (!note.IsAttack() || location < GetStartLocation() || location >= end)
+        return false;
+    const auto isShort = [&](const CEngraveNote* other) { return other->GetNotatedEnd() <= end; };
+    return IsInVoice(note, IsInLowerVoice()) ||
+           std::ranges::all_of(GetAttacks(note.GetSlice(), note.GetVoice() == LowerVoice), isShort);
 }
 
 // ---- Its chords ---------------------------------------------------------------------------------

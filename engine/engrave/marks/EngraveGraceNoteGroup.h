@@ -51,7 +51,7 @@ public:
 
     // The group is in whichever voice its notes are: transcription parts the voices after the group is made.
     bool IsInLowerVoice() const override;
-    // Is the note written small? Short notes of the other voice that are played meanwhile are, too.
+    // Is the note written small? Short chords of the other voice that are played meanwhile are, too.
     bool HasGraceNote(const CEngraveNote& note) const;
     bool SpanIncludesEnd() const override { return true; }
     bool IsAwayFromStart() const override { return false; }
