@@ -288,12 +288,7 @@ static bool WriteInPlaceOf(CUndoManager* undo, const std::vector<CEngraveNote*>&
 {
     CTrack& track = *plain.front()->GetTrack();
     const CLocation start = plain.front()->GetLocation(), end = plain.front()->GetNotatedEnd();
-    const int voice = plain.front()->GetVoice();
     CAtomicEdit edit(undo, "Keep Ornament");
-    // Transcription may have taken the plain note and one beside it for grace notes.
-    while (CEngraveOrnament* group = FindOverlappingEngraveOrnament(
-               track, start, end, false, &CEngraveGraceNoteGroup::Class, voice))
-        group->Delete(edit.Undo());
     std::vector<CEventNoteOn*> strokes; // that fell on the places of the plain notes
     for (CEngraveNote* note : plain) {
         for (CEventNoteOn* stroke : note->GetEventNoteOn()->GetUnwrittenNotes()) {
@@ -308,6 +303,10 @@ static bool WriteInPlaceOf(CUndoManager* undo, const std::vector<CEngraveNote*>&
             return false;
         added->GetEventNoteOn()->Adopt(edit.Undo(), std::exchange(strokes, {}));
     }
+    // Transcription may have taken the plain note and one beside it for grace notes.
+    while (CEngraveOrnament* group = FindOverlappingEngraveOrnament(
+               track, start, end, false, &CEngraveGraceNoteGroup::Class, notes.front().voice))
+        group->Delete(edit.Undo());
     edit.Commit();
     return true;
 }
