@@ -39,15 +39,17 @@ void ForEachNote(const CTrackMeasure& measure, Visit visit)
 
 namespace {
 
-// Two different notes of one pitch and voice may not sound together.
+// Two different notes of one pitch and voice may not sound together. A held note may change its voice.
 void CheckOverlaps(const CTrackMeasure& measure)
 {
+    const CLocation end(measure.GetMeasureIndex() + 1);
     std::array<std::array<const CEngraveNote*, 128>, 3> latest{}; // of each voice and pitch
     for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext()) {
         const CLocation here = slice->GetLocation();
         for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice()) {
             const CEngraveNote*& other = latest[note->GetVoice()][note->GetPitch()];
-            if (other && other->GetEvent() != note->GetEvent() && other->GetNotatedEnd() > here)
+            if (other && other->GetEvent() != note->GetEvent() &&
+                other->GetEndInSameVoice(end) > here)
                 ThrowNotationWarning(10050, "Cannot add note overlapping  another with the "
                                             "same pitch, voice, and track");
             other = note;
