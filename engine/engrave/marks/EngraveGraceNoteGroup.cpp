@@ -130,7 +130,9 @@ bool CEngraveGraceNoteGroup::HasGraceNote(const CEngraveNote& note) const
         return false;
     const auto isShort = [&](const CEngraveNote* other) { return other->GetNotatedEnd() <= end; };
     return IsInVoice(note, IsInLowerVoice()) ||
-           std::ranges::all_of(GetAttacks(note.GetSlice(), note.GetVoice() == LowerVoice), isShort);
+           std::ranges::all_of(
+               CollectAttacks(note.GetSlice(), GetLowerOrTopVoices(note.GetVoice() == LowerVoice)),
+               isShort);
 }
 
 // ---- Its chords ---------------------------------------------------------------------------------
