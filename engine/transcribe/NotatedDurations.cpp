@@ -397,17 +397,16 @@ CLocation CNoteClusterArray::ChooseEndInWindow(std::size_t cluster, const CLocat
     int end = meter.GetStrongestPositionBetween(from, to);
     const CTrackMeasure* written = m_track->FindTrackMeasure(latest.measure);
     const CTrackMeasureZone* zone = written ? written->FindZone(AnyVoice, CSlice(end)) : nullptr;
-    const bool endsBefore = zone && zone->GetStart().ToUnits() == end &&
-                            release <= CLocation(latest.measure, CSlice(end), meter);
-    if (zone && zone->IsTuplet() && !endsBefore) {
-        // In a tuplet notes end between its members.
+    if (zone && zone->IsTuplet()) {
+        // In a tuplet notes end between its members, or where it begins if they hardly last into it.
         const int kind = zone->GetTupletKind();
         const int start = zone->GetStart().ToUnits();
         const int zoneEnd = zone->GetEnd().ToUnits();
         const int member = (zoneEnd - start) / kind;
         const int middle = (std::max(from, start) + std::min(to, zoneEnd)) / 2;
         const int boundary = (middle - start) / std::max(member, 1) + 1;
-        end = boundary >= kind ? zoneEnd : start + boundary * member;
+        if (end > start || release > CLocation(latest.measure, CSlice(start + member / 4), meter))
+            end = boundary >= kind ? zoneEnd : start + boundary * member;
     }
     CLocation result(latest.measure, CSlice(end), meter);
     if (result < earliest)
