@@ -41,8 +41,8 @@ QStyleOptionViewItem CGridCellDelegate::MakeOption(const CGridStyle& style) cons
         option.font = font.resolve(option.font);
         option.fontMetrics = QFontMetrics(option.font);
     }
-    if (m_grid
-            .m_isPrinting) { // points would follow the resolution of the paper, as the painter does
+    // The painter enlarges everything for the paper. Sizes in points would be enlarged twice.
+    if (m_grid.m_isPrinting) {
         option.font.setPixelSize(QFontInfo(option.font).pixelSize());
         option.fontMetrics = QFontMetrics(option.font);
     }

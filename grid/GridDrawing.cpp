@@ -109,8 +109,8 @@ bool CGridWnd::DoScroll(CGridParam::Direction direction, int count)
     return header.offset() != before;
 }
 
-// Returns how far to scroll so that a cell shows between the frozen cells and the edge of the viewport. One
-// without room there is to fill it.
+// Returns how far to scroll so that a cell shows between the frozen cells and the edge of the viewport, or
+// fills this room if it is larger.
 static int GetWayInto(int from, int size, int start, int end)
 {
     const int tooEarly = start - from, tooLate = from + size - end;
