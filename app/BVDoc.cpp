@@ -300,13 +300,18 @@ bool CBVDoc::OnOpenDocument(const std::string& path)
         ApplySongDefaults();
         m_song->SetUndoEnabled(before);
     }
+    AdoptIfCopy(path);
+    SetModifiedFlag(m_isRecovered);
+    RestoreStatusPrompt();
+    return true;
+}
+
+void CBVDoc::AdoptIfCopy(const std::string& path)
+{
     CAutoSave* autoSave = GetApp()->GetAutoSave();
     m_isRecovered = autoSave && autoSave->IsCopy(path);
     if (m_isRecovered)
         autoSave->Adopt(*this, path);
-    SetModifiedFlag(m_isRecovered);
-    RestoreStatusPrompt();
-    return true;
 }
 
 bool CBVDoc::DoFileSave()

@@ -65,12 +65,14 @@ protected:
     // The stamp of the file as the document last read or wrote it; empty if it never did. If the
     // file has changed since, the user is asked before it is replaced.
     std::optional<CFileStamp> m_knownFile;
+    // Call when a file has been opened, before its path is set: a copy of a lost song then stands for it.
+    void AdoptIfCopy(const std::string& path);
+    bool m_isRecovered = false; // from such a copy, and not saved since
 
 private:
     bool OnSongCommit(NE::CSong& song, int measure);
     bool SaveAsMidiFile(const std::string& path, const CSaveOptions& options, std::string& error);
 
-    bool m_isRecovered = false; // from an automatic copy, and not saved since
     CUndoManager m_undo;
     NE::SongPtr m_song; // must be destroyed before the undo history
 };

@@ -63,13 +63,14 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
             ReportOpenError(path, true);
         return false;
     }
+    AdoptIfCopy(path); // of a MIDI file that was being saved when the program ended
     SetPathName(path);
     song.SetPathName(WithoutKnownExtension(path), false);
     song.SetTitle(nullptr, GetTitle());
     NE::FinishImport(song);
     AddPageTexts();
     song.SetUndoEnabled(true);
-    SetModifiedFlag(false);
+    SetModifiedFlag(m_isRecovered);
     RestoreStatusPrompt();
     return true;
 }
@@ -121,7 +122,7 @@ void CMidiDoc::ReportOpenError(const std::string& path, bool transcribing, bool 
 
 void CMidiDoc::SetPathName(const std::string& path, bool addToRecentFiles)
 {
-    if (GetFileKind(path) == FileKind::Song) {
+    if (m_isRecovered || GetFileKind(path) == FileKind::Song) {
         m_midiPath.clear(); // opened again, it is transcribed anew
         CBVDoc::SetPathName(path, addToRecentFiles);
         return;

@@ -143,6 +143,23 @@ TEST_F(AutoSave, SongsThatWereLostAreOfferedAndNeedAName)
     EXPECT_EQ(messages, "");
 }
 
+// It was being written over when the program ended.
+TEST_F(AutoSave, ALostMidiFileIsOfferedAsASongIs)
+{
+    const std::string copy = app->GetRecoverFolder() + "/Waltz-Recover.qsf";
+    fs::copy_file(WriteMidi("waltz.mid"), copy);
+    WriteFile(copy + ".unsaved", "", 0);
+    answer = IDYES;
+    app->GetAutoSave()->OfferLostSongs();
+    CBVDoc* song = app->GetMainFrame()->GetActiveSongDocument();
+    ASSERT_TRUE(song);
+    EXPECT_EQ(song->GetTitle(), "Waltz");
+    EXPECT_EQ(song->GetPathName(), "") << "else Save would write into the folder for copies";
+    EXPECT_TRUE(song->IsModified());
+    ASSERT_TRUE(song->DoSave(Path("found.qsf")));
+    EXPECT_EQ(Files(), Names{ "Waltz-Recover.qsf" });
+}
+
 TEST_F(AutoSave, ALostSongThatWasNotOpenedKeepsItsCopy)
 {
     const std::string copy = app->GetRecoverFolder() + "/Sonata-Recover.qsf";
