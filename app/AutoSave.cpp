@@ -179,23 +179,30 @@ bool CAutoSave::IsPause() const
 }
 
 // A copy that could not be written is due again at the next interval, and the user knows.
+void CAutoSave::TellFailure(CBVDoc& song, const std::string& reason)
+{
+    song.GetSong()->SetModifiedSinceAutoSave(true);
+    ShowRefusal("WARNING: Auto-save of " + song.GetTitle() + " failed: " + reason);
+}
+
 void CAutoSave::TakeResult(CBVDoc& song, CCopy& copy)
 {
-    const std::string failure = copy.writing.get();
-    if (failure.empty())
-        return;
-    song.GetSong()->SetModifiedSinceAutoSave(true);
-    ShowRefusal("WARNING: Auto-save of " + song.GetTitle() + " failed: " + failure);
+    const std::string failure = copy.writing.valid() ? copy.writing.get() : "";
+    if (!failure.empty())
+        TellFailure(song, failure);
 }
 
 // Returns why the copy failed, or an empty text. Bytes that would not open leave the former copy as
-// it is and go into one file beside it. The song that is loaded from them belongs to the new thread.
-static std::future<std::string> WriteCopy(std::vector<std::uint8_t> bytes, std::string path)
+// it is and go into one file beside it; where there is no memory to find out, they are taken for good.
+// The song that is loaded from them belongs to the new thread.
+static std::future<std::string> WriteCopy(std::vector<std::uint8_t> bytes, std::string path,
+                                          std::launch when)
 {
-    return std::async(std::launch::async, [path, bytes = std::move(bytes)]() mutable {
+    return std::async(when, [path, bytes = std::move(bytes)]() mutable {
         std::string failure;
         if (std::string reason;
-            !NE::LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason)) {
+            !NE::LoadFromMemory(bytes.data(), bytes.size(), {}, nullptr, reason) &&
+            reason != NE::NotEnoughMemory) {
             failure = "The copy would not open again, so no earlier copy was replaced. " + reason;
             path.replace(path.size() - CopyEnd.size(), path.npos, UnreadableEnd);
         }
@@ -208,8 +215,8 @@ static std::future<std::string> WriteCopy(std::vector<std::uint8_t> bytes, std::
     });
 }
 
-void CAutoSave::StartWriting(CBVDoc& song, CCopy& copy)
-{
+void CAutoSave::StartWriting(CBVDoc& song, CCopy& copy, std::launch when)
+try {
     copy.isDue = false;
     if (!m_followsChanges) // else it would replace what the status bar says after each edit
         ShowStatus("Auto-save " + song.GetTitle() + " ...");
@@ -217,29 +224,29 @@ void CAutoSave::StartWriting(CBVDoc& song, CCopy& copy)
         copy.path = ChoosePath(song);
     QDir().mkpath(QString::fromStdString(m_folder)); // somebody may have tidied up
     MarkAsUnsaved(copy.path);
-    copy.writing = WriteCopy(NE::SongToBytes(*song.GetSong()), copy.path);
+    copy.writing = WriteCopy(NE::SongToBytes(*song.GetSong()), copy.path, when);
     song.GetSong()->SetModifiedSinceAutoSave(false);
     if (!m_followsChanges)
         RestoreStatusPrompt();
+} catch (const std::exception& failure) { // mostly for want of memory
+    TellFailure(song, failure.what());
 }
 
 bool CAutoSave::DoPendingAutoSave()
 {
     bool isBusy = false;
     for (auto& [song, copy] : m_copies) {
-        if (copy.writing.valid()) {
-            if (copy.writing.wait_for(0s) != std::future_status::ready) {
-                isBusy = true;
-                continue;
-            }
-            TakeResult(*song, copy);
+        if (copy.writing.valid() && copy.writing.wait_for(0s) != std::future_status::ready) {
+            isBusy = true;
+            continue;
         }
+        TakeResult(*song, copy);
         if (!copy.isDue)
             continue;
         isBusy = true;
         if (!IsPause() || song->GetUndoManager().IsOpen())
             continue;
-        StartWriting(*song, copy);
+        StartWriting(*song, copy, std::launch::async);
         return true;
     }
     if (!isBusy)
@@ -255,9 +262,8 @@ void CAutoSave::WriteAllCopiesNow()
         if (isBeingOpened || !song.IsModified() || song.GetUndoManager().IsOpen())
             continue;
         CCopy& copy = m_copies[&song];
-        if (copy.writing.valid())
-            TakeResult(song, copy);
-        StartWriting(song, copy);
+        TakeResult(song, copy);
+        StartWriting(song, copy, std::launch::deferred); // there may be no memory for a thread
         TakeResult(song, copy);
     }
 }

@@ -61,8 +61,9 @@ private:
     bool IsAway() const;
     bool IsPause() const;
     std::string ChoosePath(const CBVDoc& song) const;
-    void StartWriting(CBVDoc& song, CCopy& copy);
-    void TakeResult(CBVDoc& song, CCopy& copy);
+    static void TellFailure(CBVDoc& song, const std::string& reason);
+    void StartWriting(CBVDoc& song, CCopy& copy, std::launch when);
+    static void TakeResult(CBVDoc& song, CCopy& copy);
 
     const std::string m_folder;
     const bool m_followsChanges;

@@ -19,6 +19,7 @@
 namespace NE {
 
 const char MadeByNewerProgram[] = "It was saved by a more recent version of the program.";
+const char NotEnoughMemory[] = "There is not enough memory.";
 
 namespace {
 
@@ -190,7 +191,7 @@ try {
                     : MadeByNewerProgram;
     return nullptr;
 } catch (const std::bad_alloc&) {
-    error = "There is not enough memory.";
+    error = NotEnoughMemory;
     return nullptr;
 } catch (const std::exception& reason) {
     error = std::string("The song file is damaged (") + reason.what() + ").";

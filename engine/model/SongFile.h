@@ -23,9 +23,9 @@ namespace NE {
 // track, see CRuntimeClass::Addition (a new class) and CTrackMeasureSliceEngrave::SerializeAddition
 // (a new field).
 
-// The error text for a file of a newer version, so that callers can recognise it and offer an
-// update.
-extern const char MadeByNewerProgram[];
+// The error texts for a file of a newer version, and where there is no memory to read it, so that callers can
+// recognise them.
+extern const char MadeByNewerProgram[], NotEnoughMemory[];
 
 using SongPtr = std::unique_ptr<CSong>;
 

@@ -30,8 +30,8 @@ constexpr std::size_t k_stackSize = std::size_t(4) << 20;
 #else
 constexpr std::size_t k_stackSize = std::size_t(256) << 20; // reserved, not used up
 #endif
-// A megabyte is left for what one record itself calls.
-constexpr std::ptrdiff_t k_stackUse = k_stackSize - (std::size_t(1) << 20);
+constexpr std::size_t k_smallestStack = std::size_t(4) << 20;
+constexpr std::size_t k_stackReserve = std::size_t(1) << 20; // for what one record itself calls
 constexpr std::size_t k_smallFile = 4096; // bytes; any stack is large enough for it
 constexpr std::size_t k_greatestDepth = 4'000'000;
 constexpr int k_mostStacks = 10'000; // a damaged file could ask for one with each object
@@ -40,19 +40,21 @@ constexpr int k_mostStacks = 10'000; // a damaged file could ask for one with ea
 // every 50 objects of a song. This must be said before there are threads.
 [[maybe_unused]] const int k_allThreadsAlike = mallopt(M_ARENA_MAX, 1);
 
-// Runs a task on a new thread with a large stack, waits for it, and passes on what it throws.
-void RunOnLargeStack(std::function<void()> task)
+// Runs a task on a new thread with a large stack, waits for it, and passes on what it throws. The task is told
+// how much of the stack it may use: where memory is scarce, and songs must still be saved, that is less.
+void RunOnLargeStack(std::function<void(std::ptrdiff_t)> task)
 {
     struct Job
     {
-        std::function<void()> task;
+        std::function<void(std::ptrdiff_t)> task;
+        std::size_t stackSize;
         std::exception_ptr failure;
-    } job{ std::move(task), nullptr };
+    } job{ std::move(task), k_stackSize, nullptr };
 
     const auto run = [](void* argument) -> void* {
         auto& job = *static_cast<Job*>(argument);
         try {
-            job.task();
+            job.task(job.stackSize - k_stackReserve);
         } catch (...) {
             job.failure = std::current_exception();
         }
@@ -61,9 +63,12 @@ void RunOnLargeStack(std::function<void()> task)
 
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
-    pthread_attr_setstacksize(&attributes, k_stackSize);
     pthread_t thread;
-    const int error = pthread_create(&thread, &attributes, run, &job);
+    int error = 0;
+    do {
+        pthread_attr_setstacksize(&attributes, job.stackSize);
+        error = pthread_create(&thread, &attributes, run, &job);
+    } while (error && (job.stackSize /= 2) >= k_smallestStack);
     pthread_attr_destroy(&attributes);
     if (error)
         throw std::bad_alloc();
@@ -146,7 +151,7 @@ struct CArchive::Impl
     std::size_t elements = 0; // of all collections that were read
     std::size_t depth = 0;
     int stacks = 0;
-    const char* stack = nullptr; // where the present one begins
+    const char* stackEnd = nullptr; // where the present one is nearly used up
 };
 
 CArchive::CArchive(const void* data, std::size_t size)
@@ -458,18 +463,18 @@ void CArchive::SerializeNested(CObject& object, int schema)
     const int outerSchema = std::exchange(m_objectSchema, schema);
     const bool outermost = m_impl->depth++ == 0;
     const char* here = static_cast<const char*>(__builtin_frame_address(0));
-    const char* outerStack = std::exchange(m_impl->stack, outermost ? here : m_impl->stack);
-    if (outermost ? !m_storing && m_size < k_smallFile : m_impl->stack - here < k_stackUse) {
+    const char* outerEnd = m_impl->stackEnd;
+    if (outermost ? !m_storing && m_size < k_smallFile : here > outerEnd) {
         object.Serialize(*this);
     } else {
         if (!m_storing && !outermost && ++m_impl->stacks > k_mostStacks)
             Fail(CArchiveException::TooDeep, "Objects are nested too deeply", m_position);
-        RunOnLargeStack([&] {
-            m_impl->stack = static_cast<const char*>(__builtin_frame_address(0));
+        RunOnLargeStack([&](std::ptrdiff_t use) {
+            m_impl->stackEnd = static_cast<const char*>(__builtin_frame_address(0)) - use;
             object.Serialize(*this);
         });
     }
-    m_impl->stack = outerStack;
+    m_impl->stackEnd = outerEnd;
     --m_impl->depth;
     m_objectSchema = outerSchema;
 }

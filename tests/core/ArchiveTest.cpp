@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <fstream>
 #include <functional>
 
 namespace {
@@ -207,6 +211,26 @@ TEST(Archive, FollowsLongChains)
     for (std::size_t i = 1; i < nodes.size(); ++i)
         ASSERT_EQ(static_cast<CNode*>(objects[i])->second, objects[i / 2]);
 }
+
+#ifndef SOLVIO_SANITIZED // sanitizers need more than is left here
+TEST(Archive, WritesAlsoWhereMemoryIsScarce)
+{
+    std::size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    rlimit before;
+    getrlimit(RLIMIT_AS, &before);
+    const rlimit little{ pages * sysconf(_SC_PAGESIZE) + (std::size_t(32) << 20), before.rlim_max };
+
+    std::vector<CNode> nodes(30'000); // more than the smallest stack can follow
+    for (std::size_t i = 1; i < nodes.size(); ++i)
+        nodes[i - 1].first = &nodes[i];
+    setrlimit(RLIMIT_AS, &little);
+    Bytes bytes;
+    EXPECT_NO_THROW(bytes = WrittenGraph(nodes[0]));
+    setrlimit(RLIMIT_AS, &before);
+    EXPECT_EQ(Loaded(bytes).ar.LoadedObjects().size(), nodes.size());
+}
+#endif
 
 TEST(Archive, RefusesDamagedFiles)
 {
