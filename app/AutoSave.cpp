@@ -19,6 +19,8 @@
 #include <QLocale>
 #include <QRegularExpression>
 
+#include <algorithm>
+
 using namespace std::chrono_literals;
 
 static const QString CopyEnd = RecoverEnd;
@@ -87,9 +89,10 @@ CAutoSave::CAutoSave(std::string folder, bool followsChanges)
     m_change.setSingleShot(true);
     m_change.setTimerType(Qt::PreciseTimer); // a little too early, it would find no pause
     connect(&m_change, &QTimer::timeout, this, &CAutoSave::CopyChanges);
+    // A second, because the state also changes for a moment while a dialog closes.
     connect(qApp, &QGuiApplication::applicationStateChanged, this, [this] {
-        if (IsAway() && !m_change.isActive())
-            CopyChanges();
+        if (IsAway())
+            m_change.start(std::clamp(m_change.remainingTimeAsDuration(), 0ms, 1000ms));
     });
 }
 
