@@ -303,6 +303,7 @@ TEST(ChordNames, OtherTextsAreLeftAlone)
         { "C/Eo7", "C/E\\1077", "D/F#o7" },
         { "bbmaj9#11/D", "b\\079maj9\\07611/D", "Cmaj9#11/E" },
         { "Dm7 G7b9", "Dm7 G7\\0799", "Em7 A7b9" },
+        { "(Bb7) (Ab°)", "(B\\0797) (A\\079°)", "(C7) (Bb°)" },
         { "no chord", "no chord", "no chord" },
         { "Solo", "Solo", "Solo" },
         { "Coda", "Coda", "Coda" },

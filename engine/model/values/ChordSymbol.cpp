@@ -177,9 +177,9 @@ std::optional<ChordSymbol> ParseChordName(std::string_view text)
 static bool IsLikeChordName(std::string_view text)
 {
     static constexpr std::string_view Parts[] = {
-        "maj", "min", "dim", "aug", "sus", "add", "alt", "omit", "no", "ma", "mi", "m",  "+",
-        "-",   "(",   ")",   ",",   "/",   "\\",  "0",   "1",    "2",  "3",  "4",  "5",  "6",
-        "7",   "8",   "9",   "#1",  "#4",  "#5",  "#9",  "b5",   "b6", "b9", "b1", "b3", "b7",
+        "maj", "min", "dim", "aug", "sus", "add", "alt", "omit", "no", "ma", "mi", "m", "+", "-",
+        "(",   ")",   ",",   "/",   "\\",  "0",   "1",   "2",    "3",  "4",  "5",  "6", "7", "8",
+        "9",   "#1",  "#4",  "#5",  "#9",  "b5",  "b6",  "b9",   "b1", "b3", "b7", "°", "ø", "Δ",
     };
     if (TakeNoteName(text, true).empty())
         return false;
@@ -224,7 +224,7 @@ std::string ChangeChordNames(const std::string& text,
 {
     std::string changed;
     for (std::size_t i = 0; i < text.size();) {
-        if (text[i] == ' ') {
+        if (text[i] == ' ' || text[i] == '(') { // an optional chord stands in brackets, as "(Bb7)"
             changed += text[i++];
             continue;
         }
