@@ -173,7 +173,11 @@ void PlaceRestsOfBothVoices(const CChordCell& cell)
 {
     CRest* upper = As<CRest>(cell.GetChords()[UpperVoice]);
     CRest* lower = As<CRest>(cell.GetChords()[LowerVoice]);
-    if (!upper || !lower || upper->IsHidden() || lower->IsHidden())
+    const auto isGrey = [](const CRest& rest) {
+        return (rest.GetStateFlags() & CNotation::HiddenRest) != 0;
+    };
+    if (!upper || !lower || upper->IsHidden() || lower->IsHidden() ||
+        isGrey(*upper) != isGrey(*lower))
         return;
     if (upper->durationClass == lower->durationClass && upper->dots == lower->dots)
         JoinRests(*upper, *lower);

@@ -204,6 +204,10 @@ TEST(NotesOnPaper, TwoVoicesShareEqualRests)
     Paper paper("4c");
     CMeasure& measure = *paper.score.FindRow(paper.track)->GetMeasure(1);
     CRest &upper = measure.GetRest(SliceZero, 1), &lower = measure.GetRest(SliceZero, 2);
+    upper.ModifyStateFlags(CNotation::HiddenRest, true);
+    PlaceRests(measure);
+    EXPECT_FALSE(lower.IsHidden()); // it is printed
+    upper.ModifyStateFlags(CNotation::HiddenRest, false);
     PlaceRests(measure);
     EXPECT_EQ(upper.step, 3);
     EXPECT_TRUE(lower.IsHidden());
