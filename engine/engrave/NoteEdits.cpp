@@ -88,6 +88,8 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
         CTrack& track = *chord.track;
         for (const auto& [pitch, voice, selected, shownIn] : chord.notes) {
             CEngraveNote* note = track.FindNoteAt(before, pitch, voice);
+            if (!note) // an earlier step has changed its voice
+                note = track.FindNoteAt(before, pitch, AnyVoice);
             if (!note)
                 continue;
             const CEngraveNote& changed = step(*note);

@@ -549,6 +549,32 @@ TEST_F(NotesTool, NotesOfAnyLengthStayInTheirVoice)
     }
 }
 
+// Also those whose voice changes because of the others.
+TEST_F(NotesTool, AllSelectedNotesGetTheLength)
+{
+    const struct
+    {
+        const char* song;
+        std::vector<int> pitches;
+        const char *letters, *notes;
+    } cases[] = {
+        { "72@0-480 74@480-960 76@960-1440 77@1440-1920 60@0-960 59@960-1920",
+          { 72, 74, 76, 77, 60, 59 },
+          "8",
+          "72@0+240/1 60@0+240/2 74@480+240/1 76@960+240/1 59@960+240/2 77@1440+240" },
+        { "72@0-480 74@480-960 76@960-1440 60@0-960",
+          { 60, 76 },
+          ".",
+          "72@0+480/1 60@0+1440/2 74@480+480/1 76@960+720/1" },
+    };
+    for (const auto& c : cases) {
+        Play({ c.song });
+        Select(c.pitches);
+        Do(c.letters);
+        EXPECT_EQ(Notes(), c.notes) << c.song;
+    }
+}
+
 TEST_F(NotesTool, TupletTakesTheStretchThatHoldsTheSelection)
 {
     const char* const eighths = "72@0-240 74@240-480 76@480-720 60@960-1920";
