@@ -500,7 +500,7 @@ static const CEngraveNote* FindHighestAttack(const CTrack& track, const CLocatio
 {
     const CTrackMeasureSlice* slice = track.FindSlice(location);
     const CEngraveNote* note = slice ? slice->GetFirstNote() : nullptr;
-    while (note && !(note->IsAttack() && (note->GetVoice() == 2) == lowerVoice))
+    while (note && !(note->IsAttack() && (note->GetVoice() == LowerVoice) == lowerVoice))
         note = note->GetNextInSlice();
     return note;
 }
@@ -508,7 +508,7 @@ static const CEngraveNote* FindHighestAttack(const CTrack& track, const CLocatio
 void ChangeWithoutOrnaments(CUndoManager* undo, CTrack& track, const CLocation& from,
                             const CLocation& to, int voice, const std::function<void()>& change)
 {
-    const bool lower = voice == 2;
+    const bool lower = voice == LowerVoice;
     // Taking or making an ornament can replace notes, so notes are held only during the change.
     std::map<CLocation, OrnamentRequest> taken, moved;
     for (const CLocation& start : FindOrnamentStarts(track, from, to, lower))
