@@ -285,6 +285,8 @@ TEST(Undo, TakesAnEditBackThatRanOutOfMemory)
     undo.AbortTransaction();
     EXPECT_EQ(first.value, 0);
     EXPECT_EQ(second.value, 0);
+    first.OnUndoableDelete(nullptr);
+    second.OnUndoableDelete(nullptr);
 }
 
 TEST(Undo, ForgetsALargeUndoneEditWithTheHistory)
