@@ -42,7 +42,8 @@ public:
             Frame().GetToolMgr().ChooseTool(m_addingTool);
         else
             Frame().GetMouseModeMgr().BringBackSelectMode();
-        if (m_addMode == Frame().GetMouseModeMgr().IsAddMode()) {
+        const bool hasItsPages = m_palette != Palette::PageLayout || view.IsPageView();
+        if (m_addMode == Frame().GetMouseModeMgr().IsAddMode() && hasItsPages) {
             Frame().GetPaletteMgr().BringBack(m_palette);
             Frame().GetToolMgr().selectionMode = m_selectionMode;
         }

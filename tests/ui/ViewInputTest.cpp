@@ -13,6 +13,7 @@
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 #include "tools/frame/MouseModeMgr.h"
+#include "tools/frame/ToolMgr.h"
 #include "view/player/Player.h"
 
 #include <QDoubleSpinBox>
@@ -275,6 +276,25 @@ TEST_F(ViewInput, TheMusicIsGreyAsLongAsAPaletteForThePageIsShown)
     Take("PageTexts");
     view().SendCommand("WindowView");
     EXPECT_EQ(frame().GetPaletteMgr().GetCurrentPalette(), Palette::Main);
+}
+
+TEST_F(ViewInput, TheLayoutIsWorkedOnInPageViewAlone)
+{
+    const auto isCurrent = [&] { return frame().GetToolMgr().GetCurrentTool().IsPageLayoutTool(); };
+    Take("PageLayout");
+    view().Edit("Wider", [&](CUndoManager* undo) {
+        view().GetStaffArrangement()->SetHorizontalSpacing(undo, 150);
+    });
+    EXPECT_TRUE(isCurrent());
+    view().SendCommand("WindowView");
+    frame().GetMouseModeMgr().ToggleMode();
+    EXPECT_FALSE(isCurrent());
+    frame().GetMouseModeMgr().ToggleMode();
+    view().SendCommand("Undo");
+    EXPECT_FALSE(isCurrent());
+    view().SendCommand("PageView");
+    frame().GetMouseModeMgr().ToggleMode();
+    EXPECT_TRUE(isCurrent());
 }
 
 TEST_F(ViewInput, TheGraphOfAControllerStepsWhereItsEventsAre)

@@ -87,11 +87,18 @@ CToolMgr::~CToolMgr() = default;
 
 // -- The current tool -------------------------------------------------------------------------
 
+// Systems and staves are moved on sheets only.
+static bool HasItsPages(const CTool& tool)
+{
+    const CBVView* view = tool.GetView();
+    return !tool.IsPageLayoutTool() || (view && view->IsPageView());
+}
+
 CTool* CToolMgr::FindPageLayoutTool() const
 {
     const Palette shown = m_frame.GetPaletteMgr().GetCurrentPalette();
     for (const auto& tool : m_tools) {
-        if (tool->IsPageLayoutTool() && tool->GetPaletteId() == shown && tool->GetView())
+        if (tool->IsPageLayoutTool() && tool->GetPaletteId() == shown && HasItsPages(*tool))
             return tool.get();
     }
     return nullptr;
@@ -134,7 +141,9 @@ CTool& CToolMgr::ChooseToolForSelection() const
         if (m_frame.GetPaletteMgr().GetCurrentPalette() == notes.GetPaletteId())
             return notes;
     }
-    return mouse.IsAddMode() ? *m_chosen : FindToolForSelection();
+    if (mouse.IsAddMode())
+        return HasItsPages(*m_chosen) ? *m_chosen : *m_standBy;
+    return FindToolForSelection();
 }
 
 void CToolMgr::ActivateCurrentTool()
