@@ -38,6 +38,7 @@ bool CBVView::GoToPage(int index)
         return false;
     m_currentMeasure = page->GetFirstMeasureNumber();
     UpdateScrollBars();
+    horizontalScrollBar()->setValue(0);
     verticalScrollBar()->setValue(0);
     if (const NE::CSystem* first = page->GetFirstSystem())
         KeepStaffAtHeight(*first, m_anchor);
@@ -167,7 +168,8 @@ void CBVView::GoToMeasure(int measure)
     InvalidateScore();
 }
 
-// The measure's system to the top of the window, unless it is the page's first.
+// The measure's system to the top of the window, unless it is the page's first. Sideways as little as
+// is needed.
 void CBVView::ScrollToMeasure(int measure)
 {
     const NE::CSystem* system = m_score->FindSystemOfMeasure(measure);
@@ -181,6 +183,15 @@ void CBVView::ScrollToMeasure(int measure)
     if (first || !FitsWindow(*system))
         KeepStaffAtHeight(*system, m_anchor);
 }
+    const auto toPixel = [&](const NE::CLocation& place) {
+        const int x = system->GetAbsolutePosition().x + system->LocationToX(*dc, place);
+        return GetPageOrigin().x() + dc->ToPixelsX(x);
+    };
+    const int from = toPixel(NE::CLocation(measure));
+    const int to = toPixel(NE::CLocation(measure, NE::SliceMeasureEnd));
+    const int width = GetViewportSize().width(), scrolled = horizontalScrollBar()->value();
+    if (from < 0 || to > width)
+        horizontalScrollBar()->setValue(to + scrolled < width ? 0 : from + scrolled - width / 5);
 
 void CBVView::GoToLocation(const NE::CLocation& place)
 {

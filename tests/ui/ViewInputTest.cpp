@@ -297,6 +297,23 @@ TEST_F(ViewInput, TheLayoutIsWorkedOnInPageViewAlone)
     EXPECT_TRUE(isCurrent());
 }
 
+TEST_F(ViewInput, GoingToAPlaceScrollsSidewaysToo)
+{
+    OpenPages();
+    view().SetPageView(true);
+    view().SetZoom(300);
+    view().horizontalScrollBar()->setValue(0);
+    const int last = view().GetScore()->FindSystemOfMeasure(0)->GetLastMeasureNumber();
+    view().GoToMeasure(last);
+    const NE::CChord* chord = nullptr;
+    for (const NE::CChord* each : Chords())
+        if (each->GetMeasureNumber() == last && !chord)
+            chord = each;
+    EXPECT_TRUE(view().viewport()->rect().contains(Where(*chord)));
+    view().SendCommand("FirstPage");
+    EXPECT_EQ(view().horizontalScrollBar()->value(), 0);
+}
+
 TEST_F(ViewInput, TheGraphOfAControllerStepsWhereItsEventsAre)
 {
     constexpr int Breath = 2, Expression = 11;
