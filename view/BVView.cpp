@@ -269,6 +269,15 @@ void CBVView::StartLayout(int neededMeasure)
     NE::CLayoutRequest request;
     request.pageView = m_pageView;
     request.neededMeasure = neededMeasure;
+void CBVView::ReLayOutPagesAround(int measure)
+{
+    if (measure >= 0)
+        m_currentMeasure = measure;
+    ReLayOutPages();
+    if (measure >= 0)
+        GoToMeasure(measure);
+}
+
     request.shownFrom = m_lastPlace.from;
     request.shownIndex = m_lastPlace.index;
     if (!m_pageView) {
@@ -330,10 +339,7 @@ void CBVView::FitPagesToWindow()
         InvalidateScore();
         return;
     }
-    const int kept = GetCentreMeasure();
-    ReLayOutPages();
-    if (kept >= 0)
-        GoToMeasure(kept);
+    ReLayOutPagesAround(GetCentreMeasure());
 }
 
 void CBVView::changeEvent(QEvent* event)

@@ -182,8 +182,9 @@ private:
     // ---- Layout (BVView.cpp) --------------------------------------------------------------------
     void EngraveShownRange(NE::CScore& score,
                            const std::function<void(int percent)>& progress = {});
-    void LayOutScore();   // after changes of the song
-    void ReLayOutPages(); // after changes of size, zoom or kind of view
+    void LayOutScore();                    // after changes of the song
+    void ReLayOutPages();                  // after changes of size, zoom or kind of view
+    void ReLayOutPagesAround(int measure); // the same, and that measure stays in sight; -1: none
     void StartLayout(int neededMeasure);
     void FitPagesToWindow();
     // Returns the first selected measure when all that is selected lies on other pages.

@@ -161,7 +161,8 @@ void CBVView::GoToMeasure(int measure)
         return;
     measure =
         std::clamp(measure, m_score->GetFirstMeasureNumber(), m_score->GetLastMeasureNumber());
-    m_score->LayOutTo(measure);
+    if (!m_score->FindPageOfMeasure(measure)) // nor a preview of it
+        m_score->LayOutTo(measure);
     m_currentMeasure = measure;
     UpdateScrollBars();
     ScrollToMeasure(measure);
@@ -182,7 +183,6 @@ void CBVView::ScrollToMeasure(int measure)
     verticalScrollBar()->setValue(first ? 0 : dc->ToPixelsY(top));
     if (first || !FitsWindow(*system))
         KeepStaffAtHeight(*system, m_anchor);
-}
     const auto toPixel = [&](const NE::CLocation& place) {
         const int x = system->GetAbsolutePosition().x + system->LocationToX(*dc, place);
         return GetPageOrigin().x() + dc->ToPixelsX(x);
@@ -192,6 +192,7 @@ void CBVView::ScrollToMeasure(int measure)
     const int width = GetViewportSize().width(), scrolled = horizontalScrollBar()->value();
     if (from < 0 || to > width)
         horizontalScrollBar()->setValue(to + scrolled < width ? 0 : from + scrolled - width / 5);
+}
 
 void CBVView::GoToLocation(const NE::CLocation& place)
 {
@@ -226,8 +227,7 @@ void CBVView::SetPageView(bool pageView)
     if (m_pageView == pageView)
         return;
     m_pageView = pageView;
-    ReLayOutPages();
-    GoToMeasure(m_currentMeasure);
+    ReLayOutPagesAround(m_currentMeasure);
 }
 
 void CBVView::SetZoom(int percent)

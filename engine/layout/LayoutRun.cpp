@@ -138,6 +138,8 @@ bool CScore::IsPreviewWorthIt() const
     if (index <= Pages || first > m_layoutRequest.neededMeasure || !FindColumn(first) ||
         !FindColumn(m_layoutRequest.neededMeasure))
         return false;
+    if (!m_layout->MayReusePages())
+        return true;
     const auto changed =
         std::count_if(m_columns.begin(), m_columns.begin() + (first - m_firstMeasure),
                       [](const auto& column) { return column->edited; });

@@ -50,6 +50,7 @@ public:
     // Does one step, and returns false when all measures are on pages. The last step may rebuild
     // the last pages.
     bool Step();
+    bool MayReusePages() const { return !m_former.empty(); }
     std::vector<std::unique_ptr<CPage>> TakeFormerPages();
 
     // Makes one page that begins with that measure and has that index. The run cannot be used for
