@@ -19,7 +19,6 @@
 #include <QPointer>
 #include <QRegularExpression>
 #include <QTextBrowser>
-#include <QTimer>
 #include <QToolButton>
 
 #include <algorithm>
@@ -318,15 +317,7 @@ CHelpWindow& HelpWindow()
 class CHelpKey : public QObject
 {
 public:
-    explicit CHelpKey(QObject* parent) : QObject(parent)
-    {
-        m_released.setSingleShot(true);
-        m_released.setInterval(50); // milliseconds
-        connect(&m_released, &QTimer::timeout, this, [this] {
-            if (std::exchange(m_inScore, Up) == Held)
-                GetApp()->ShowHelpTopic();
-        });
-    }
+    explicit CHelpKey(QObject* parent) : QObject(parent) {}
 
 private:
     bool eventFilter(QObject*, QEvent* event) override
@@ -341,15 +332,11 @@ private:
         NoteKeyState(key);
         if (key.isAutoRepeat())
             return true;
-        if (event->type() == QEvent::KeyRelease) {
-            if (m_inScore != Up)
-                m_released.start();
-            return false;
-        }
-        if (!m_released.isActive())
+        if (event->type() == QEvent::KeyPress)
             return !key.modifiers() && OnPress();
-        m_released.stop();
-        return true;
+        if (std::exchange(m_inScore, Up) == Held)
+            GetApp()->ShowHelpTopic();
+        return false;
     }
 
     bool OnPress()
@@ -376,9 +363,6 @@ private:
 
     // In a score, F1 with a click sets the playback position, so help waits for the key's release.
     enum { Up, Held, Clicked } m_inScore = Up;
-    // X11 repeats a held key as a release and a press, which the toolkit does not always mark as
-    // repeats. A release counts only if no press follows at once.
-    QTimer m_released;
 };
 
 }

@@ -136,6 +136,55 @@ bool IsKeyOfTextFields(const CKeyMessage& key)
                            (key.key && Letters.find(char(key.key)) != Letters.npos));
 }
 
+CKeyRepeats::CKeyRepeats()
+{
+    m_wait.setSingleShot(true);
+    m_wait.setInterval(50); // milliseconds
+    QObject::connect(&m_wait, &QTimer::timeout, &m_wait, [this] { Release(); });
+}
+
+void CKeyRepeats::Release()
+{
+    m_wait.stop();
+    if (const auto release = std::exchange(m_release, nullptr))
+        Deliver(*release);
+}
+
+void CKeyRepeats::Deliver(QKeyEvent& event)
+{
+    m_delivered = &event;
+    if (m_window)
+        QCoreApplication::sendEvent(m_window, &event);
+    m_delivered = nullptr;
+}
+
+bool CKeyRepeats::Takes(QObject& receiver, const QEvent& event)
+{
+    const bool isPress = event.type() == QEvent::KeyPress;
+    const bool isRelease = event.type() == QEvent::KeyRelease;
+    const bool isInput = isPress || isRelease || event.type() == QEvent::MouseButtonPress;
+    if (!isInput || !receiver.isWindowType() || &event == m_delivered)
+        return false;
+    if (isPress && m_release) {
+        const auto& key = static_cast<const QKeyEvent&>(event);
+        if (m_release->key() == key.key() && m_release->timestamp() == key.timestamp()) {
+            m_wait.stop();
+            m_release.reset();
+            QKeyEvent repeat(key.type(), key.key(), key.modifiers(), key.nativeScanCode(),
+                             key.nativeVirtualKey(), key.nativeModifiers(), key.text(), true);
+            Deliver(repeat);
+            return true;
+        }
+    }
+    Release(); // it was a real one
+    if (!isRelease || static_cast<const QKeyEvent&>(event).isAutoRepeat())
+        return false;
+    m_release.reset(static_cast<const QKeyEvent&>(event).clone());
+    m_window = &receiver;
+    m_wait.start();
+    return true;
+}
+
 void NoteKeyState(const QKeyEvent& event)
 {
     // The pairs of release and press that a held key repeats say nothing.

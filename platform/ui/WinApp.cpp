@@ -24,6 +24,7 @@
 
 static CWinApp* s_app;
 static CIdleWork* s_idle;
+static CKeyRepeats* s_repeats;
 static QStringList s_arguments; // the toolkit's own list loses the bytes that are not UTF-8
 
 // -- The way of every event -------------------------------------------------------------------
@@ -47,6 +48,7 @@ CGuiApplication::CGuiApplication(int& argc, char** argv) : QApplication(argc, ar
     for (int i = 0; i < argc; ++i)
         s_arguments += QString::fromStdString(PathFromBytes(argv[i]));
     s_idle = new CIdleWork;
+    s_repeats = new CKeyRepeats;
     SetMessageWaker(
         [] { QMetaObject::invokeMethod(qApp, DispatchPostedMessages, Qt::QueuedConnection); });
     connect(this, &QGuiApplication::applicationStateChanged, [] { ForgetKeyState(); });
@@ -56,6 +58,7 @@ CGuiApplication::~CGuiApplication()
 {
     SetMessageWaker(nullptr);
     delete std::exchange(s_idle, nullptr);
+    delete std::exchange(s_repeats, nullptr);
 }
 
 static bool PreTranslate(QWidget* focus, const CKeyMessage& message)
@@ -129,6 +132,8 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
 {
     if (!s_app || thread() != QThread::currentThread())
         return QApplication::notify(receiver, event);
+    if (s_repeats && s_repeats->Takes(*receiver, *event))
+        return true;
 
     QEvent::Type type = event->type();
     bool isPaint = type == QEvent::Paint || type == QEvent::UpdateRequest;
