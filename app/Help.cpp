@@ -20,6 +20,7 @@
 #include <QRegularExpression>
 #include <QTextBrowser>
 #include <QToolButton>
+#include <QWindow>
 
 #include <algorithm>
 #include <set>
@@ -302,8 +303,10 @@ CHelpWindow& HelpWindow()
     static QPointer<CHelpWindow> window;
     if (!window)
         window = new CHelpWindow;
-    // Over a dialog that is open it must take clicks too.
-    window->setParent(QApplication::activeModalWidget(), Qt::Window);
+    // Over a dialog that is open it must take clicks too. It stays when the dialog ends.
+    const QWidget* dialog = QApplication::activeModalWidget();
+    window->winId(); // makes the handle
+    window->windowHandle()->setTransientParent(dialog ? dialog->windowHandle() : nullptr);
     window->show();
     window->raise();
     window->activateWindow();

@@ -48,6 +48,7 @@ TEST_F(Help, DialogsOpenThePageOfTheirCommand)
         EXPECT_TRUE(Shown().startsWith("Opening and saving")) << Shown().left(40).toStdString();
     });
     app->GetMainFrame()->SendCommand("AutoSaveFrequency");
+    EXPECT_TRUE(Shown().startsWith("Opening and saving")) << "it stays when the dialog ends";
 }
 
 TEST_F(Help, ACommandOfTheTutorialOpensThePageThatExplainsIt)
