@@ -13,6 +13,7 @@
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Wnd.h"
 #include "view/ChosenPrinter.h"
+#include "view/PlayedNotes.h"
 #include "view/Program.h"
 
 #include <QComboBox>
@@ -54,7 +55,11 @@ public:
     int GetPageCount() const { return m_score.GetPageCount(); }
     int GetFirstNumber() const { return m_score.GetPageNumberRange().first; }
     int GetMusicFontSize() const { return m_score.GetMusicFontSize(); }
-    void Draw(int page, NE::CNotateDC& dc) { DrawObjectAndDescendents(*m_score.GetPage(page), dc); }
+    void Draw(int page, NE::CNotateDC& dc)
+    {
+        CPlayedNotes::SetUp(dc); // the piano roll, if it is shown
+        DrawObjectAndDescendents(*m_score.GetPage(page), dc);
+    }
 
 private:
     NE::CScore m_score;
