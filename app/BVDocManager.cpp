@@ -145,8 +145,9 @@ bool CBVDocManager::AskForFile(std::string& name, const std::string& title, Purp
     dialog.setSidebarUrls(UsualPlaces());
     dialog.resize(QSize(820, 560).boundedTo(app.GetMainFrame()->screen()->availableSize()));
     dialog.findChild<QSplitter*>()->setSizes({ 150, 650 });
-    dialog.findChild<QTreeView*>()->header()->resizeSection(0, 300);
-    dialog.findChild<QTreeView*>()->header()->resizeSection(2, 120);
+    QHeaderView& columns = *dialog.findChild<QTreeView*>()->header();
+    columns.setSectionResizeMode(QHeaderView::ResizeToContents);
+    columns.setSectionResizeMode(0, QHeaderView::Stretch);
     if (!open && proposal.isAbsolute())
         dialog.setDirectory(proposal.absolutePath());
     else
