@@ -83,7 +83,7 @@ static void ChooseStaves(CBVView& view)
     });
     form.Require([&] { return !shown.empty(); }, "At least one staff must be selected");
     const bool answered = form.Ask();
-    if (answered || anyNew)
+    if ((answered && form.IsChanged()) || anyNew)
         view.Edit("Show and Hide Staves", [&](CUndoManager* undo) {
             for (NE::CStaffDescription* staff : all) {
                 staff->SetReferenceValue(undo, 0); // the user has been asked
