@@ -67,7 +67,7 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
             [this](std::shared_ptr<CWebTransfer> transfer) {
                 Download([this, transfer] { OpenFromWeb(m_control->GetNetwork(), *transfer); });
             },
-        .mayOpenDialog = [this] { return std::exchange(m_allowed.dialog, false); },
+        .mayOpenDialog = [this] { return MayOpenDialog(); },
         .printRequested =
             [this] {
                 if (std::exchange(m_allowed.dialog, false))
@@ -101,8 +101,9 @@ CWebSiteView::CWebSiteView() : CView(static_cast<QWidget*>(this)), m_address(new
     };
     add("@window-close", "Close web browser window", [this] { PostCommand("CloseWindow"); });
     m_back = add("@go-previous", "Go to previously visited web page. Double click to exit browser.",
-                 [this] { m_control->GoBack(); });
-    add("@go-next", "Go to more recently visited web page", [this] { m_control->GoForward(); });
+                 [this] { LeavePage([this] { m_control->GoBack(); }); });
+    add("@go-next", "Go to more recently visited web page",
+        [this] { LeavePage([this] { m_control->GoForward(); }); });
     add("@process-stop", "Stop download in progress", [this] { m_control->Stop(); });
 
     bar->addSpacing(6);
@@ -132,8 +133,10 @@ void CWebSiteView::OnInitialUpdate()
     setFocusProxy(m_control->GetWidget());
     connect(frame->mdiArea(), &QMdiArea::subWindowActivated, this,
             [this, frame](QMdiSubWindow* inFront) {
-                if (inFront && inFront != frame)
+                if (inFront && inFront != frame) {
                     m_allowed = {};
+                    m_questions = 0;
+                }
             });
 }
 
@@ -153,6 +156,29 @@ void CWebSiteView::GrantOneRequest()
 {
     m_allowed = { .file = true, .dialog = true };
     m_allowedEnd.stop();
+    m_questions = 0;
+}
+
+bool CWebSiteView::MayOpenDialog()
+{
+    if (std::exchange(m_allowed.dialog, false)) {
+        m_questions = 1;
+        return true;
+    }
+    if (m_questions && ++m_questions == TooManyQuestions &&
+        AfxMessageBox("This web page asks again and again. Do you want to stop it?", MB_YESNO) ==
+            IDYES)
+        m_control->EndPage([this] { ShowStartPage(); });
+    return false;
+}
+
+// A page that asks without end is busy with that, and would not make way for another.
+void CWebSiteView::LeavePage(const std::function<void()>& go)
+{
+    if (std::exchange(m_questions, 0) >= TooManyQuestions)
+        m_control->EndPage(go);
+    else
+        go();
 }
 
 // What can press a link or a button of a page.
@@ -186,11 +212,15 @@ void CWebSiteView::NavigateToURL(const std::string& address)
     const QString whole = QString::fromStdString(EnsureUrlScheme(address));
     m_address->setEditText(whole);
     setFocus();
-    GrantOneRequest();
-    if (LeadsToMusic(QUrl(whole)))
+    if (LeadsToMusic(QUrl(whole))) {
+        GrantOneRequest();
         DownloadAddress(QUrl(whole)); // the page stays
-    else
+        return;
+    }
+    LeavePage([this, whole] {
+        GrantOneRequest();
         m_control->Navigate(QUrl(whole));
+    });
 }
 
 void CWebSiteView::ShowStartPage()

@@ -32,6 +32,8 @@ private:
     void DownloadAddress(const QUrl& address);
     void Download(std::function<void()> fetch);
     void GrantOneRequest();
+    bool MayOpenDialog();
+    void LeavePage(const std::function<void()>& go);
     bool eventFilter(QObject* object, QEvent* event) override;
 
     std::unique_ptr<CWebControl> m_control;
@@ -49,5 +51,8 @@ private:
     };
     CAllowed m_allowed;
     QTimer m_allowedEnd;
+    // Of the page since then, with those that got no dialog. 0: none got one.
+    int m_questions = 0;
+    static constexpr int TooManyQuestions = 3;
     bool m_isDownloading = false;
 };

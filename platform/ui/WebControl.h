@@ -63,6 +63,8 @@ public:
     virtual void GoBack() = 0;
     virtual void GoForward() = 0;
     virtual void Stop() = 0;
+    // Ends the page with its scripts, also when they hang, and then goes on with `next`.
+    virtual void EndPage(std::function<void()> next) = 0;
     virtual bool IsPrinting() const = 0;
     virtual void Print(std::unique_ptr<QPrinter> printer) = 0;
 

@@ -15,6 +15,9 @@
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 
+#include <csignal>
+
+// No public header has it. If it goes, set Qt::AA_ShareOpenGLContexts before the first window instead.
 Q_GUI_EXPORT void qt_gl_set_global_share_context(QOpenGLContext* context);
 
 namespace {
@@ -159,6 +162,10 @@ public:
             if (isLoaded)
                 m_events.loaded();
         });
+        QObject::connect(&m_page, &QWebEnginePage::renderProcessTerminated, &m_page, [this] {
+            if (const auto next = std::exchange(m_next, nullptr))
+                next();
+        });
         QObject::connect(&m_page, &QWebEnginePage::urlChanged, &m_page, m_events.navigated);
         QObject::connect(&m_page, &QWebEnginePage::linkHovered, &m_page, m_events.statusText);
         QObject::connect(&m_view, &QWebEngineView::printRequested, &m_page,
@@ -180,6 +187,14 @@ public:
     void GoBack() override { m_page.triggerAction(QWebEnginePage::Back); }
     void GoForward() override { m_page.triggerAction(QWebEnginePage::Forward); }
     void Stop() override { m_page.triggerAction(QWebEnginePage::Stop); }
+    void EndPage(std::function<void()> next) override
+    {
+        const qint64 process = m_page.renderProcessPid();
+        if (!process)
+            return next();
+        m_next = std::move(next);
+        kill(pid_t(process), SIGKILL); // the engine starts another for the next page
+    }
 
     bool IsPrinting() const override { return m_printer != nullptr; }
     void Print(std::unique_ptr<QPrinter> printer) override
@@ -227,6 +242,7 @@ private:
     QNetworkAccessManager m_network;
     QNetworkCookieJar* m_cookies;        // owned by the network
     std::unique_ptr<QPrinter> m_printer; // while it prints
+    std::function<void()> m_next;        // when the page has ended
 };
 
 }

@@ -278,10 +278,25 @@ TEST_F(WebPages, GiveFilesThatOnlyTheEngineCanFetch)
 
 TEST_F(WebPages, GetOneDialogForEachClick)
 {
+    answer = IDNO;
     CWebSiteView& view = Browse("<script>for (let i = 0; i < 5; ++i) { alert(i); confirm(i); "
                                 "prompt(i) } print(); document.title = 'Done'</script>");
     EXPECT_TRUE(ComesToTitle(view, "Done"));
     EXPECT_EQ(dialogs, 1);
+    EXPECT_EQ(messages, "This web page asks again and again. Do you want to stop it?\n");
+}
+
+TEST_F(WebPages, CanBeLeftAlsoWhenTheyAskWithoutEnd)
+{
+    files["/good"] = Answer("<title>Good</title>");
+    for (const int stops : { IDYES, IDNO }) {
+        answer = stops;
+        messages.clear();
+        CWebSiteView& view = Browse("<script>for (;;) alert()</script>");
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !messages.empty(); }, 60000));
+        view.NavigateToURL(Address("/good").toString().toStdString());
+        EXPECT_TRUE(ComesToTitle(view, "Good")) << stops;
+    }
 }
 
 TEST_F(WebPages, GetNoFileFromBehindASong)
