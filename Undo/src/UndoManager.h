@@ -92,7 +92,7 @@ public:
 
     // Null when the manager is disabled.
     CUndoTransaction* BeginTransaction(std::string description, std::uint64_t userValue = 0);
-    // An outermost transaction in which nothing changed leaves no entry and keeps the redo list.
+    // An outermost transaction that recorded nothing leaves no entry and keeps the redo list.
     // With `keepOwnerOnly`, a transaction that holds only the owner's state (see SetOwner) is kept
     // too.
     void EndTransaction(bool keepOwnerOnly = true);

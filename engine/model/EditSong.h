@@ -20,7 +20,7 @@ class CSong;
 //         ShowMessage(*refusal);
 //
 // Pass that undo manager to all setters; what is set without it is not undone. `name` is shown in
-// the Edit menu, after "Undo". An edit in which nothing changes leaves no entry there.
+// the Edit menu, after "Undo"; an edit that records nothing leaves none. Compare before you set.
 //
 // Returns nothing if the edit is done and all views show it. Otherwise it returns the reason, as a
 // sentence for the user, and the song and its undo list are as before. An edit is refused when

@@ -280,7 +280,7 @@ bool CSong::CommitTransaction(int measure, bool setModified)
     }
     if (setModified && outermost)
         m_modified = m_modifiedSinceAutoSave = true;
-    constexpr bool KeepsWhatWasOnlySeen = false; // an edit that changed nothing is no step
+    constexpr bool KeepsWhatWasOnlySeen = false; // an edit that recorded nothing is no step
     if (undo)
         undo->EndTransaction(KeepsWhatWasOnlySeen);
     return true;
