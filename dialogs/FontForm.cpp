@@ -242,6 +242,5 @@ static const CCommands commands = {
     { .name = "TextFonts",
       .text = "Te&xt fonts...",
       .status = "Choose the fonts of lyrics, chord names, titles and all other texts",
-      .run = AskForTextFonts,
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying(AskForTextFonts) },
 };

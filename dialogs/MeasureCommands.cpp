@@ -42,8 +42,7 @@ const CCommands commands = {
       .text = "&Remove (delete) measures...",
       .letters = "qrm qdm",
       .status = "Take measures out of the song, with their music",
-      .run = AskAndRemoveMeasures,
-      .enabled = NeedsPages },
+      .run = AskAndRemoveMeasures },
 };
 
 }

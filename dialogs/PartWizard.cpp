@@ -242,15 +242,13 @@ const CCommands commands = {
     { .name = "PrepareSingAlongPart",
       .text = "&Prepare sing-along part...",
       .status = "Make a part to sing from, a lead sheet, easy notes or a piano reduction",
-      .run = [](CBVView& view) { PreparePart(view, false); },
-      .enabled = NeedsPages },
+      .run = [](CBVView& view) { PreparePart(view, false); } },
     { .name = "OfferSingAlongPart",
       .text = "Prepare sing-along part...",
       .run = [](CBVView& view) { PreparePart(view, true); },
       .enabled =
           [](CBVView& view) {
-              return NeedsPages(view) && view.isVisible() &&
-                     view.GetSong()->GetTracks().FindTrackWithMostLyrics();
+              return view.isVisible() && view.GetSong()->GetTracks().FindTrackWithMostLyrics();
           } },
 };
 

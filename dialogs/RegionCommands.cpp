@@ -69,9 +69,9 @@ static CCommandRow SelectRegion(const char* name, const char* letters)
              .text = "&Select region...",
              .letters = letters,
              .status = "Choose staves and measures for the commands of the Region menu",
-             .run = AskForRegion,
+             .run = AlsoWhilePlaying(AskForRegion),
              .enabled = [](CBVView& view) {
-                 return view.GetScore() && view.GetStaffArrangement()->HasVisibleTrackStaff();
+                 return view.GetStaffArrangement()->HasVisibleTrackStaff();
              } };
 }
 
@@ -116,24 +116,24 @@ static const CCommands selecting = {
       .text = "&Un-select region",
       .gesture = "Esc",
       .status = "Clear the selected region",
-      .run = [](CBVView& view) { view.GetRegion().Clear(); },
+      .run = AlsoWhilePlaying([](CBVView& view) { view.GetRegion().Clear(); }),
       .enabled = HasRegion },
     { .name = "RegionToNotes",
       .text = "Convert region to selected &notes",
       .status = "Select the notes in the region one by one",
-      .run = SelectInRegion<NE::CNoteHead>,
+      .run = AlsoWhilePlaying(SelectInRegion<NE::CNoteHead>),
       .enabled = HasRegion },
     { .name = "RegionToLyrics",
       .text = "Convert region to selection of &lyrics",
       .letters = "qcrl",
       .status = "Select the words in the region one by one",
-      .run = SelectInRegion<NE::CLyric>,
+      .run = AlsoWhilePlaying(SelectInRegion<NE::CLyric>),
       .enabled = HasRegion },
     { .name = "RegionToRests",
       .text = "Convert region to selection of &rests",
       .letters = "qcrr",
       .status = "Select the rests in the region one by one",
-      .run = SelectInRegion<NE::CRest>,
+      .run = AlsoWhilePlaying(SelectInRegion<NE::CRest>),
       .enabled = HasRegion },
 };
 
@@ -174,7 +174,6 @@ static CCommandRow RestsBelow(const char* name, const char* text, CRestSize size
                      Setting::MinRestNotRemoved.Set(units);
                      view.SendCommand("RemoveRests");
                  },
-             .enabled = NeedsPages,
              .checked = [units = size.units] { return Setting::MinRestNotRemoved == units; } };
 }
 
@@ -241,6 +240,5 @@ static const CCommands silentNotes = {
     { .name = "RemoveSilentNotes",
       .text = "Remove &silent notes...",
       .status = "Remove notes of the region that are too short or too soft to be heard",
-      .run = RemoveSilentNotes,
-      .enabled = NeedsPages },
+      .run = RemoveSilentNotes },
 };

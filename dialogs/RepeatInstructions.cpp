@@ -295,6 +295,5 @@ static const CCommands commands = {
       .text = "Repeat &instructions...",
       .letters = "qrin",
       .status = "Choose in which order the measures are played",
-      .run = AskForRepeatInstructions,
-      .enabled = NeedsPages },
+      .run = AskForRepeatInstructions },
 };

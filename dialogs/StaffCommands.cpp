@@ -192,34 +192,30 @@ static const CCommands commands = {
       .letters = "qds",
       .status = "Take a staff with its music out of the song",
       .run = DeleteStaff,
-      .enabled = NeedsPages,
       .label = WithDotsUnlessChosen("&Delete staff") },
     { .name = "CloneStaff",
       .text = "&Clone staff...",
       .letters = "qcls",
       .status = "Add a copy of a staff below it",
       .run = CloneStaff,
-      .enabled = NeedsPages,
       .label = WithDotsUnlessChosen("&Clone staff") },
     { .name = "MergeStaves",
       .text = "&Merge staves...",
       .letters = "qms",
       .status = "Write the music of several staves on one",
       .run = MergeStaves,
-      .enabled = NeedsPages,
       .label =
           [](CBVView& view) {
-              const bool areChosen = HasScore(view) && view.GetRegion().GetTracks().size() > 1;
+              const bool areChosen = view.GetScore() && view.GetRegion().GetTracks().size() > 1;
               return std::string(areChosen ? "&Merge staves" : "&Merge staves...");
           } },
     { .name = "HideStaff",
       .text = "&Hide staff",
       .status = "Leave the staves of the region out of this part; they still play",
       .run = HideStaff,
-      .enabled = [](CBVView& view) { return NeedsPages(view) && bool(view.GetRegion()); } },
+      .enabled = [](CBVView& view) { return bool(view.GetRegion()); } },
     { .name = "DisplayEasyNotes",
       .text = "Display '&Easy Notes' for selected staves...",
       .status = "Write large notes with their names in them, for beginners",
-      .run = ChooseEasyNotes,
-      .enabled = NeedsPages },
+      .run = ChooseEasyNotes },
 };

@@ -293,8 +293,6 @@ static void TransposeInstrument(CBVView& view)
 
 static bool HasStavesWithPitches(CBVView& view)
 {
-    if (!NeedsPages(view))
-        return false;
     const auto& staves = view.GetStaffArrangement()->GetStaves();
     return std::any_of(staves.begin(), staves.end(), [](const NE::CStaffDescription* staff) {
         return !staff->IsHidden() && !staff->IsConductor() && HasPitches(*staff->GetTrack());
@@ -320,7 +318,6 @@ static const CCommands commands = {
       .picture = "'C'",
       .status = "Write all staves as they sound",
       .run = ShowPitches<false>,
-      .enabled = NeedsPages,
       .checked = ShowsPitches<false> },
     { .name = "ShowTransposedPitches",
       .text = "Show instrument transp&osed pitches",
@@ -328,6 +325,5 @@ static const CCommands commands = {
       .picture = "'Bb'",
       .status = "Write each staff as its player reads it",
       .run = ShowPitches<true>,
-      .enabled = NeedsPages,
       .checked = ShowsPitches<true> },
 };

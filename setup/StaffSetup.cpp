@@ -448,14 +448,12 @@ static const CCommands commands = {
       .text = "&Staff setup...",
       .letters = "qssu",
       .status = "Choose the names and the sounds of all staves",
-      .run = SetUpStaves,
-      .enabled = NeedsPages },
+      .run = SetUpStaves },
     { .name = "InstrumentSound",
       .text = "&Instrument sound...",
       .status = "Choose the names and the sound of the staff",
-      .run =
-          [](CBVView& view) {
-              if (const NE::CStaffDescription* staff = view.GetClickedStaff())
-                  RunOneStaffSetup(view, *staff->GetTrack());
-          } },
+      .run = AlsoWhilePlaying([](CBVView& view) {
+          if (const NE::CStaffDescription* staff = view.GetClickedStaff())
+              RunOneStaffSetup(view, *staff->GetTrack());
+      }) },
 };

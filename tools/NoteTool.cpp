@@ -326,7 +326,7 @@ CCommandRow Head(int shape, const char* name, const char* text, const char* lett
     return Row(
         name, text, letters, "",
         [shape](CAlsoWhilePlaying<CNotesTool>& notes) {
-            notes.tool.EditEach("Set Notehead Shape", [shape](CUndoManager* undo, Note& note) {
+            notes.target.EditEach("Set Notehead Shape", [shape](CUndoManager* undo, Note& note) {
                 note.SetNoteHeadShape(undo, shape);
             });
         },

@@ -192,7 +192,7 @@ const CCommands commands = {
       .text = "&Show hidden rests",
       .letters = "r",
       .picture = "@view-visible",
-      .run = [](CAlsoWhilePlaying<CRestTool>& rests) { ShowHiddenRests(*rests.tool.GetView()); },
+      .run = [](CAlsoWhilePlaying<CRestTool>& rests) { ShowHiddenRests(*rests.target.GetView()); },
       .checked =
           [](CRestTool& tool) {
               return int(tool.GetView() && AreHiddenRestsShown(*tool.GetView()));

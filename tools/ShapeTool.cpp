@@ -101,7 +101,7 @@ CCommandRow InDynamics(int layer, const char* name, const char* text, const char
              .letters = letters,
              .picture = picture,
              .run =
-                 [layer](CAlsoWhilePlaying<CShapeTool>& lines) { lines.tool.ChooseLayer(layer); },
+                 [layer](CAlsoWhilePlaying<CShapeTool>& lines) { lines.target.ChooseLayer(layer); },
              .checked = [layer](CShapeTool& tool) { return tool.GetStateOfLayer(layer); } };
 }
 

@@ -68,6 +68,11 @@ NE::CPage* CBVView::GetCurrentPage() const
     return m_score ? m_score->FindPageOfMeasure(m_currentMeasure) : nullptr;
 }
 
+bool CCommandArgument<CBVView>::IsEnabled(CCmdTarget& target)
+{
+    return dynamic_cast<CBVView&>(target).GetScore() && NotWhilePlaying();
+}
+
 // -- Updates ----------------------------------------------------------------------------------
 
 void CBVView::OnInitialUpdate()
@@ -264,11 +269,6 @@ void CBVView::ReLayOutPages()
     InvalidateScore();
 }
 
-void CBVView::StartLayout(int neededMeasure)
-{
-    NE::CLayoutRequest request;
-    request.pageView = m_pageView;
-    request.neededMeasure = neededMeasure;
 void CBVView::ReLayOutPagesAround(int measure)
 {
     if (measure >= 0)
@@ -278,6 +278,11 @@ void CBVView::ReLayOutPagesAround(int measure)
         GoToMeasure(measure);
 }
 
+void CBVView::StartLayout(int neededMeasure)
+{
+    NE::CLayoutRequest request;
+    request.pageView = m_pageView;
+    request.neededMeasure = neededMeasure;
     request.shownFrom = m_lastPlace.from;
     request.shownIndex = m_lastPlace.index;
     if (!m_pageView) {

@@ -2,6 +2,7 @@
 #include "engine/model/Song.h"
 #include "engine/notation/NotationDrag.h"
 #include "engine/notation/Score.h"
+#include "platform/ui/Command.h"
 #include "platform/ui/View.h"
 #include "view/PlaceInMusic.h"
 #include "view/RangeSelection.h"
@@ -16,6 +17,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <type_traits>
 
 class CSongDocument;
 
@@ -311,3 +313,53 @@ private:
 // ends that.
 void TogglePlayAlong(CBVView& view, NE::CStaffDescription& staff,
                      const char* editName = "Change Staff Solo");
+
+// -- Its commands: see Command.h --------------------------------------------------------------
+
+// A handler that takes the view is disabled while music plays.
+template <>
+struct CCommandArgument<CBVView>
+{
+    static bool Fits(CCmdTarget& target) { return dynamic_cast<CBVView*>(&target); }
+    static bool IsEnabled(CCmdTarget& target);
+    template <class Work>
+    static auto With(CCmdTarget& target, const CCommandRow&, const Work& work)
+    {
+        return work(dynamic_cast<CBVView&>(target));
+    }
+};
+
+// A handler that takes this in place of its view or tool also works while music plays.
+template <class T>
+struct CAlsoWhilePlaying
+{
+    T& target;
+};
+
+template <class T>
+struct CCommandArgument<CAlsoWhilePlaying<T>>
+{
+    static bool Fits(CCmdTarget& target) { return dynamic_cast<T*>(&target); }
+    static bool IsEnabled(CCmdTarget& target)
+    {
+        if constexpr (std::is_same_v<T, CBVView>)
+            return dynamic_cast<T&>(target).GetScore();
+        else
+            return dynamic_cast<T&>(target).GetView();
+    }
+    template <class Work>
+    static auto With(CCmdTarget& target, const CCommandRow&, const Work& work)
+    {
+        CAlsoWhilePlaying<T> argument{ dynamic_cast<T&>(target) };
+        return work(argument);
+    }
+};
+
+// For handlers of the view that only show something or move about, among others:
+//
+//     .run = AlsoWhilePlaying(AskForMeasure)
+template <class Work>
+auto AlsoWhilePlaying(Work work)
+{
+    return [work](CAlsoWhilePlaying<CBVView>& view) { std::invoke(work, view.target); };
+}

@@ -46,24 +46,23 @@ static const CCommands commands = {
       .picture = "-3,5,31,5,0.8 -3,15,31,15,0.8 -3,25,31,25,0.8 -5,20,14,20,4 -13,10,21,10,4 "
                  "-20,15,30,15,4",
       .status = "Show when each played note begins and ends",
-      .run =
-          [](CBVView& view) {
-              CPlayedNotes::ShowPianoRoll(!s_pianoRoll);
-              view.InvalidateScore();
-          },
+      .run = AlsoWhilePlaying([](CBVView& view) {
+          CPlayedNotes::ShowPianoRoll(!s_pianoRoll);
+          view.InvalidateScore();
+      }),
       .checked = [] { return int(s_pianoRoll); } },
     { .name = "ShowLoudness",
       .text = "Show &loudness (velocity) data",
       .letters = "qsv",
       .picture = "-7,25,7,17,4 -14,25,14,7,4 -21,25,21,12,4 -28,25,28,20,4",
       .status = "Show how loud each note is played, and numbers for the selected notes",
-      .run = ShowOrHide<CPlayedNotes::Loudness>,
+      .run = AlsoWhilePlaying(ShowOrHide<CPlayedNotes::Loudness>),
       .checked = [] { return int(s_numbers == CPlayedNotes::Loudness); } },
     { .name = "ShowAttackAndRelease",
       .text = "Show &attack and release timing",
       .letters = "qsar",
       .status = "Show when the selected notes are played, compared with how they are written",
-      .run = ShowOrHide<CPlayedNotes::Timing>,
+      .run = AlsoWhilePlaying(ShowOrHide<CPlayedNotes::Timing>),
       .checked = [] { return int(s_numbers == CPlayedNotes::Timing); } },
 };
 

@@ -10,10 +10,6 @@
 #include <algorithm>
 #include <unordered_set>
 
-bool HasScore(const CBVView& view) { return view.GetScore(); }
-
-bool NeedsPages(const CBVView& view) { return HasScore(view) && NotWhilePlaying(); }
-
 // -- Notes ------------------------------------------------------------------------------------
 
 std::vector<NE::CEngraveNote*> GetSelectedNotes(const CBVView& view)

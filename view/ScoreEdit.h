@@ -54,11 +54,6 @@ struct CStretchesEdit : CScoreEdit
     std::vector<Stretch> stretches; // those on the same staff never touch
 };
 
-// For `.enabled`: the view shows a score. The command also works during playback.
-bool HasScore(const CBVView& view);
-// For `.enabled`: the view shows a score, and no music is playing.
-bool NeedsPages(const CBVView& view);
-
 // -- How the commands get them ----------------------------------------------------------------
 
 template <class Edit>
@@ -66,7 +61,10 @@ requires std::derived_from<Edit, CScoreEdit>
 struct CCommandArgument<Edit>
 {
     static bool Fits(CCmdTarget& target) { return dynamic_cast<CBVView*>(&target); }
-    static bool IsEnabled(CCmdTarget& target) { return NeedsPages(dynamic_cast<CBVView&>(target)); }
+    static bool IsEnabled(CCmdTarget& target)
+    {
+        return CCommandArgument<CBVView>::IsEnabled(target);
+    }
     template <class Work>
     static void With(CCmdTarget& target, const CCommandRow& row, const Work& work)
     {

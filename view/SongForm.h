@@ -47,9 +47,6 @@ std::string GetKeyName(int fifths, bool isMinor); // "E flat major"
 //
 // With EditLive, the score behind the dialog shows each change at once, and Cancel rolls it back.
 // If the song refuses a change, the user is told why and the dialog stays open.
-//
-// The command that opens such a dialog takes CBVView&, so it needs `.enabled = NeedsPages`
-// (view/ScoreEdit.h). Without that it can be run while music plays.
 class CSongForm : public CForm
 {
 public:

@@ -300,18 +300,16 @@ static CCommandRow ForClickedStaff(const char* name, const char* text,
 {
     return { .name = name,
              .text = text,
-             .run =
-                 [work](CBVView& view) {
-                     if (NE::CStaffDescription* staff = view.GetClickedStaff())
-                         work(view, *staff);
-                     GetProgram()->GetPlayer().UpdateTracks();
-                     view.viewport()->update();
-                 },
-             .checked =
-                 [isOn](CBVView& view) {
-                     const NE::CStaffDescription* staff = view.GetClickedStaff();
-                     return int(staff && isOn(*staff));
-                 } };
+             .run = AlsoWhilePlaying([work](CBVView& view) {
+                 if (NE::CStaffDescription* staff = view.GetClickedStaff())
+                     work(view, *staff);
+                 GetProgram()->GetPlayer().UpdateTracks();
+                 view.viewport()->update();
+             }),
+             .checked = [isOn](CBVView& view) {
+                 const NE::CStaffDescription* staff = view.GetClickedStaff();
+                 return int(staff && isOn(*staff));
+             } };
 }
 
 static const CCommands commands = {
@@ -319,8 +317,7 @@ static const CCommands commands = {
       .text = "Staff &properties...",
       .gesture = "S + Click anywhere in staff",
       .status = "Mute, solo or select a staff, or change its sound",
-      .run = AskForStaffMenu,
-      .enabled = [](CBVView& view) { return view.GetScore() != nullptr; } },
+      .run = AlsoWhilePlaying(AskForStaffMenu) },
     ForClickedStaff(
         "SelectClickedStaff", "&Select staff",
         [](CBVView& view, NE::CStaffDescription& staff) {
@@ -335,11 +332,10 @@ static const CCommands commands = {
       .text = "Show staff &controls",
       .letters = "qssc",
       .status = "Show or hide the buttons that mute, solo and select a staff",
-      .run =
-          [](CBVView& view) {
-              view.ShowStaffControls(!view.ShowsStaffControls());
-              view.OnUpdate(nullptr, HintLayout, nullptr);
-          },
-      .enabled = [](CBVView& view) { return view.GetScore() && !view.IsPageView(); },
+      .run = AlsoWhilePlaying([](CBVView& view) {
+          view.ShowStaffControls(!view.ShowsStaffControls());
+          view.OnUpdate(nullptr, HintLayout, nullptr);
+      }),
+      .enabled = [](CBVView& view) { return !view.IsPageView(); },
       .checked = [](CBVView& view) { return view.ShowsStaffControls() && !view.IsPageView(); } },
 };

@@ -30,10 +30,9 @@ static const CCommands commands = {
       .letters = "qsg",
       .picture = "-5,4,5,25 -5,25,30,25 -8,19,14,12 -14,12,20,16 -20,16,29,7",
       .status = "Show how the tempo changes, as a line over the music",
-      .run =
-          [](CBVView& view) {
-              s_isShown = !s_isShown;
-              view.viewport()->update();
-          },
+      .run = AlsoWhilePlaying([](CBVView& view) {
+          s_isShown = !s_isShown;
+          view.viewport()->update();
+      }),
       .checked = [] { return int(s_isShown); } },
 };

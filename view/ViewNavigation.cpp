@@ -251,9 +251,7 @@ void CBVView::SetZoom(int percent, QPoint around)
         horizontalScrollBar()->setValue(horizontalScrollBar()->value() + now.x() - around.x());
         verticalScrollBar()->setValue(verticalScrollBar()->value() + now.y() - around.y());
     } else {
-        ReLayOutPages();
-        if (measure >= 0)
-            GoToMeasure(measure);
+        ReLayOutPagesAround(measure);
     }
     ShowStatus("Zoom " + std::to_string(m_zoomPercent) + " %");
     InvalidateScore();
@@ -264,9 +262,7 @@ void CBVView::SetRulerSpacing(int pixels)
 {
     const int measure = GetCentreMeasure();
     m_rulerSpacing = Setting::MinPixelsPerRulerMark.Clamp(pixels);
-    ReLayOutPages();
-    if (measure >= 0)
-        GoToMeasure(measure);
+    ReLayOutPagesAround(measure);
     setFocus();
 }
 
@@ -493,7 +489,7 @@ static void AskForRulerSpacing(CBVView& view)
     usual.Set(pixels);
 }
 
-static bool ShowsWindow(CBVView& view) { return HasScore(view) && !view.IsPageView(); }
+static bool ShowsWindow(CBVView& view) { return !view.IsPageView(); }
 static bool HasRulerSpacing(CBVView& view)
 {
     return ShowsWindow(view) && view.GetRulerSpacing() > 0;
@@ -504,71 +500,60 @@ static const CCommands commands = {
       .text = "&Next page",
       .gesture = "Page Down",
       .status = "Turn to the next page",
-      .run = [](CBVView& view) { view.TurnPage(1); },
+      .run = AlsoWhilePlaying([](CBVView& view) { view.TurnPage(1); }),
       .enabled = [](CBVView& view) { return view.CanTurnPage(1); } },
     { .name = "PreviousPage",
       .text = "&Previous page",
       .gesture = "Page Up",
       .status = "Turn to the previous page",
-      .run = [](CBVView& view) { view.TurnPage(-1); },
+      .run = AlsoWhilePlaying([](CBVView& view) { view.TurnPage(-1); }),
       .enabled = [](CBVView& view) { return view.CanTurnPage(-1); } },
     { .name = "FirstPage",
       .text = "&First page",
       .keys = "Ctrl+Home",
       .status = "Turn to the first page",
-      .run = GoToFirstPage,
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying(GoToFirstPage) },
     { .name = "LastPage",
       .text = "&Last page",
       .keys = "Ctrl+End",
       .status = "Turn to the last page",
-      .run = &CBVView::GoToLastPage,
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying(&CBVView::GoToLastPage) },
     { .name = "GoToPageNumber",
       .text = "Go to pa&ge number...",
       .letters = "qgp",
       .status = "Turn to the page of that number",
-      .run = AskForPage,
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying(AskForPage) },
     { .name = "GoToMeasureNumber",
       .text = "Go to &measure number...",
       .letters = "qgm",
       .status = "Show the measure of that number",
-      .run = AskForMeasure,
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying(AskForMeasure) },
     { .name = "GoToRehearsalMark",
       .text = "Go to &rehearsal mark...",
       .letters = "qgr",
       .status = "Show a rehearsal mark",
-      .run = AskForRehearsalMark,
-      .enabled =
-          [](CBVView& view) {
-              return view.GetScore() && !FindRehearsalMarks(*view.GetSong()).empty();
-          } },
+      .run = AlsoWhilePlaying(AskForRehearsalMark),
+      .enabled = [](CBVView& view) { return !FindRehearsalMarks(*view.GetSong()).empty(); } },
     { .name = "ShowGoToMenu",
       .text = "&Go to...",
       .keys = "Ctrl+G",
-      .run = ShowGoToMenu,
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying(ShowGoToMenu) },
 
     { .name = "PageView",
       .text = "&Page view",
       .letters = "qpv",
       .status = "Show the sheets as they are printed",
       .run = [](CBVView& view) { SwitchView(view, true); },
-      .enabled = NeedsPages,
       .checked = &CBVView::IsPageView },
     { .name = "WindowView",
       .text = "&Window view",
       .letters = "qwv",
       .status = "Fit the music into the window",
       .run = [](CBVView& view) { SwitchView(view, false); },
-      .enabled = NeedsPages,
       .checked = [](CBVView& view) { return !view.IsPageView(); } },
     { .name = "TogglePageView",
       .text = "Page View",
       .run = [](CBVView& view) { SwitchView(view, !view.IsPageView()); },
-      .enabled = NeedsPages,
       .checked = &CBVView::IsPageView },
 
     { .name = "ZoomIn",
@@ -576,53 +561,48 @@ static const CCommands commands = {
       .keys = "z+Down",
       .picture = "o14,12,8,2 -20,18,28,26,3 -10,12,18,12,2 -14,8,14,16,2",
       .status = "Show the music larger (also Ctrl and the mouse wheel)",
-      .run = [](CBVView& view) { view.SetZoom(Larger(view.GetZoom())); },
-      .enabled =
-          [](CBVView& view) { return HasScore(view) && view.GetZoom() < CBVView::LargestZoom; } },
+      .run = AlsoWhilePlaying([](CBVView& view) { view.SetZoom(Larger(view.GetZoom())); }),
+      .enabled = [](CBVView& view) { return view.GetZoom() < CBVView::LargestZoom; } },
     { .name = "ZoomOut",
       .text = "Zoom &out",
       .keys = "z+Up",
       .picture = "o14,12,8,2 -20,18,28,26,3 -10,12,18,12,2",
       .status = "Show the music smaller (also Ctrl and the mouse wheel)",
-      .run = [](CBVView& view) { view.SetZoom(Smaller(view.GetZoom())); },
-      .enabled =
-          [](CBVView& view) { return HasScore(view) && view.GetZoom() > CBVView::SmallestZoom; } },
+      .run = AlsoWhilePlaying([](CBVView& view) { view.SetZoom(Smaller(view.GetZoom())); }),
+      .enabled = [](CBVView& view) { return view.GetZoom() > CBVView::SmallestZoom; } },
     { .name = "NoZoom",
       .text = "&No zoom",
       .keys = "z+Enter",
       .status = "Show the music as large as it is printed",
-      .run = [](CBVView& view) { view.SetZoom(100); },
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying([](CBVView& view) { view.SetZoom(100); }) },
     { .name = "ZoomPercentage",
       .text = "Zoom &percentage...",
       .letters = "qzp qz%",
       .status = "Choose how large the music shows",
-      .run = AskForZoom,
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying(AskForZoom) },
 
     { .name = "IncreaseRulerSpacing",
       .text = "&Increase spacing between ruler marks",
       .keys = "s+Right",
       .status = "Give short notes more room in the window",
-      .run = StepRulerSpacing<1>,
+      .run = AlsoWhilePlaying(StepRulerSpacing<1>),
       .enabled = ShowsWindow },
     { .name = "DecreaseRulerSpacing",
       .text = "&Decrease spacing between ruler marks",
       .keys = "s+Left",
       .status = "Give notes less room in the window",
-      .run = StepRulerSpacing<-1>,
+      .run = AlsoWhilePlaying(StepRulerSpacing<-1>),
       .enabled = HasRulerSpacing },
     { .name = "DefaultRulerSpacing",
       .text = "De&fault spacing between ruler marks",
       .keys = "s+Enter",
       .status = "Go back to the usual spacing of notes",
-      .run = StepRulerSpacing<0>,
+      .run = AlsoWhilePlaying(StepRulerSpacing<0>),
       .enabled = HasRulerSpacing },
     { .name = "SpecifyRulerSpacing",
       .text = "&Specify spacing between ruler marks...",
       .status = "Choose how much room notes have in the window",
-      .run = AskForRulerSpacing,
-      .enabled = HasScore },
+      .run = AlsoWhilePlaying(AskForRulerSpacing) },
     { .name = "ZoomIn", .keys = "z+Left" },
     { .name = "ZoomOut", .keys = "z+Right" },
     { .name = "IncreaseRulerSpacing", .keys = "s+Up" },

@@ -24,9 +24,8 @@
 // view/ScoreEdit.h). A second row with the same name adds a handler for another class or, if it has
 // only `keys`, another shortcut.
 //
-// Beware: a handler that takes CBVView& is enabled even while music plays. If it changes the song
-// or opens a dialog that does, add `.enabled = NeedsPages` (view/ScoreEdit.h). Handlers that take a
-// CScoreEdit or a tool are disabled during playback without that.
+// Handlers that take a score view, an edit or a tool are disabled while music plays, unless they
+// take CAlsoWhilePlaying (view/BVView.h).
 
 struct CCommandRow;
 

@@ -247,26 +247,6 @@ CCommandRow ToolChoice(Kind kind, const char* name, const char* text, const char
         kind, name, text, letters, picture, tip);
 }
 
-// A handler that takes this in place of its tool also works while music plays.
-template <class T>
-struct CAlsoWhilePlaying
-{
-    T& tool;
-};
-
-template <class T>
-struct CCommandArgument<CAlsoWhilePlaying<T>>
-{
-    static bool Fits(CCmdTarget& target) { return dynamic_cast<T*>(&target); }
-    static bool IsEnabled(CCmdTarget& target) { return dynamic_cast<T&>(target).GetView(); }
-    template <class Work>
-    static auto With(CCmdTarget& target, const CCommandRow&, const Work& work)
-    {
-        CAlsoWhilePlaying<T> argument{ dynamic_cast<T&>(target) };
-        return work(argument);
-    }
-};
-
 // The commands of a tool are enabled while a score is shown and no music is playing.
 template <class T>
 requires std::derived_from<T, CTool>

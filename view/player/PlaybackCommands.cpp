@@ -12,8 +12,6 @@
 
 static CPlayer& Player() { return GetProgram()->GetPlayer(); }
 
-static bool HasMusic(CBVView& view) { return view.GetScore(); }
-
 static bool Plays(CBVView& view) { return GetProgram()->GetPlayerView() == &view; }
 
 // From the first of the selected objects, else from the region.
@@ -79,8 +77,7 @@ static const CCommands commands = {
       .keys = "Space",
       .picture = "@media-playback-start",
       .status = "Play from the cursor, or stop",
-      .run = [](CBVView& view) { Player().StartOrStopPlayback(view); },
-      .enabled = HasMusic,
+      .run = AlsoWhilePlaying([](CBVView& view) { Player().StartOrStopPlayback(view); }),
       .checked = Plays,
       .label =
           [](CBVView& view) {
@@ -90,8 +87,7 @@ static const CCommands commands = {
       .text = "Start playback at current se&lection",
       .keys = "Shift+Space",
       .status = "Play from the first selected note, or from the region",
-      .run = PlaySelection,
-      .enabled = HasMusic },
+      .run = AlsoWhilePlaying(PlaySelection) },
     { .name = "StopPlayback",
       .text = "Stop playback",
       .picture = "@media-playback-stop",
@@ -102,20 +98,18 @@ static const CCommands commands = {
       .text = "Fast forward",
       .picture = "@media-seek-forward",
       .status = "While playing: switch fast forward on or off; otherwise turn to the next page",
-      .run = FastForward,
+      .run = AlsoWhilePlaying(FastForward),
       .enabled = [](CBVView& view) { return Plays(view) || view.CanTurnPage(1); },
       .checked = [](CBVView& view) { return Plays(view) && Player().IsFastForward(); } },
     { .name = "Rewind",
       .text = "&Rewind",
       .status = "Move playback position to start of song",
-      .run = GoToStart,
-      .enabled = HasMusic },
+      .run = AlsoWhilePlaying(GoToStart) },
     { .name = "MoveToStart",
       .text = "Rewind or previous page",
       .picture = "@media-skip-backward",
       .status = "While playing: go back to the start; otherwise turn to the previous page",
-      .run = MoveToStart,
-      .enabled = HasMusic },
+      .run = AlsoWhilePlaying(MoveToStart) },
     { .name = "SetPlaybackPosition",
       .text = "Set playback &position",
       .status = "How to choose where playing begins",
@@ -129,11 +123,10 @@ static const CCommands commands = {
       .text = "Show playbac&k position",
       .letters = "qspp",
       .status = "Show or hide the arrow where playing begins",
-      .run =
-          [](CBVView& view) {
-              GetProgram()->showsPlaybackPlace = !GetProgram()->showsPlaybackPlace;
-              view.InvalidateScore();
-          },
+      .run = AlsoWhilePlaying([](CBVView& view) {
+          GetProgram()->showsPlaybackPlace = !GetProgram()->showsPlaybackPlace;
+          view.InvalidateScore();
+      }),
       .checked = [] { return int(GetProgram()->showsPlaybackPlace); } },
     { .name = "PlayNotesWhenSelected",
       .text = "Play &notes when selected",
@@ -144,8 +137,7 @@ static const CCommands commands = {
       .text = "&Keep adjusted tempo",
       .letters = "qktm qkte",
       .status = "Make the tempo that the toolbar shows the song's own",
-      .run = KeepAdjustedTempo,
-      .enabled = NeedsPages },
+      .run = KeepAdjustedTempo },
     { .name = "HearMetronome",
       .text = "Hear &metronome",
       .letters = "qmet",
