@@ -3,9 +3,12 @@
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
+#include "engine/model/Song.h"
 #include "engine/model/events/EventTempo.h"
-#include "platform/ui/Command.h"
+#include "settings/Settings.h"
+#include "settings/SongDefaults.h"
 #include "view/BVView.h"
+#include "view/SongForm.h"
 
 #include <QPainter>
 
@@ -24,6 +27,28 @@ void CBVView::PaintGraph(QPainter& painter) const
     painter.restore();
 }
 
+static void AskForTempoGraphRange(CBVView& view)
+{
+    NE::CSong& song = *view.GetSong();
+    NE::CSong::Range shown = song.GetTempoGraphRange();
+    CSongForm form(song, "Tempo Graph Range", "Set Tempo Graph Range");
+    const auto tempo = [&](const char* label, int& value, const CIntSetting& usual) {
+        form.Number(label, value,
+                    { double(usual.least), double(usual.greatest), "quarter notes a minute" });
+    };
+    tempo("Lowest tempo", shown.first, Setting::TempoGraphMin);
+    tempo("Highest tempo", shown.last, Setting::TempoGraphMax);
+    form.Note([] { return std::string("Tempos beyond these run along the edge of the graph."); });
+    form.Require([&] { return shown.first < shown.last; },
+                 "The lowest tempo must be lower than the highest one.");
+    const bool answered = form.EditLive([&](CUndoManager* undo) {
+        if (shown.first < shown.last) // not yet, while the user is typing
+            song.SetTempoGraphRange(undo, shown.first, shown.last);
+    });
+    if (answered)
+        KeepAsDefault(SongDefault::TempoGraph, song);
+}
+
 static const CCommands commands = {
     { .name = "ShowGraph",
       .text = "Show &graph",
@@ -35,4 +60,8 @@ static const CCommands commands = {
           view.viewport()->update();
       }),
       .checked = [] { return int(s_isShown); } },
+    { .name = "TempoGraphRange",
+      .text = "Set &tempo graph range...",
+      .status = "Choose which tempos the graph shows",
+      .run = AskForTempoGraphRange },
 };
