@@ -219,7 +219,8 @@ TEST(Archive, WritesAlsoWhereMemoryIsScarce)
     std::ifstream("/proc/self/statm") >> pages;
     rlimit before;
     getrlimit(RLIMIT_AS, &before);
-    const rlimit little{ pages * sysconf(_SC_PAGESIZE) + (std::size_t(32) << 20), before.rlim_max };
+    constexpr std::size_t Left = 128 << 20; // the allocator itself takes 32 megabytes at a time
+    const rlimit little{ pages * sysconf(_SC_PAGESIZE) + Left, before.rlim_max };
 
     std::vector<CNode> nodes(30'000); // more than the smallest stack can follow
     for (std::size_t i = 1; i < nodes.size(); ++i)
