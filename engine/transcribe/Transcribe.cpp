@@ -95,7 +95,8 @@ void TruncateOverlappingNotes(CUndoManager* undo, CTrackMeasure& measure)
 }
 
 // A held note that the others of its voice would cut into many tied pieces is written only up to the
-// first of them.
+// first of them. Where it sounds alone, only triplets cut it, as they do a syncope that is swung: it
+// keeps its length.
 void EndNotesOfManyPieces(CUndoManager* undo, CTrackMeasure& measure)
 {
     constexpr int MostPieces = 2;
@@ -106,11 +107,15 @@ void EndNotesOfManyPieces(CUndoManager* undo, CTrackMeasure& measure)
             if (previous && previous->GetTrackMeasure() == &measure)
                 continue;
             int pieces = 0;
-            for (CEngraveNote* piece = note;
-                 piece && piece->GetTrackMeasure() == &measure && pieces <= MostPieces;
-                 piece = piece->GetNextPiece())
+            bool othersAreStruck = false; // while it sounds
+            for (CEngraveNote* piece = note; piece && piece->GetTrackMeasure() == &measure;
+                 piece = piece->GetNextPiece()) {
                 ++pieces;
-            if (pieces > MostPieces)
+                othersAreStruck =
+                    othersAreStruck ||
+                    (piece != note && piece->GetSlice()->HasNoteInVoice(AnyVoice, true));
+            }
+            if (pieces > MostPieces && othersAreStruck)
                 ends.push_back(note->GetNextPiece());
         }
         for (CEngraveNote* end : ends)
