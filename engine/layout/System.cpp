@@ -112,6 +112,8 @@ int CSystem::LocationToX(CNotateDC&, const CLocation& asked) const
 {
     const CLocation location = asked.measure < m_firstMeasure ? CLocation(m_firstMeasure) : asked;
     const CVerticalMeasure* column = GetVerticalMeasure(location.measure);
+    if (column && column->IsInMultiRest()) // its measures stand in one place
+        column = GetVerticalMeasure(column->multiRest.Last());
     return column ? column->PositionToX(location.slice) - GetAbsolutePosition().x : measuresWidth;
 }
 

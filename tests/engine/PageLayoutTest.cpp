@@ -538,6 +538,19 @@ TEST(PageLayout, AMeasureInsideACollapsedRestKeepsNoBarline)
     EXPECT_FALSE(layOut());
 }
 
+TEST(PageLayout, EachMeasureOfACollapsedRestIsFoundWhereTheRestStands)
+{
+    Music music("1r | 1r | 1c");
+    music.song.SetCollapseMultiMeasureRests(nullptr, true);
+    music.Engrave();
+    music.score.StartLayout({ .pageView = true, .neededMeasure = 1000 });
+    const CSystem& system = *music.score.FindSystemOfMeasure(0);
+    CNotateDC& dc = music.score.GetMeasuringDC();
+    for (const CSlice& place : { CSlice(), CSlice(960), SliceMeasureEnd })
+        EXPECT_EQ(system.LocationToX(dc, CLocation(0, place)),
+                  system.LocationToX(dc, CLocation(1, place)));
+}
+
 // Its end is not laid out yet when the line where it begins is stacked.
 TEST(PageLayout, ASlurIntoTheNextLineTakesTheSameRoomEachTime)
 {
