@@ -17,6 +17,8 @@
 
 #include <QPainter>
 
+#include <utility>
+
 // The meter tool. A click, or Enter on a selected meter, asks for the new one and how far it holds. The
 // music keeps its time; barlines move under it.
 
@@ -157,6 +159,14 @@ bool CMeterTool::Ask(Range measures, NE::CTrack* shown) const
     form.Measures("Measures", measures.first, measures.last);
     form.Choice("Time signature", visibility, { "Automatic", "Show", "Hide" });
     form.Check("This is an upbeat measure", upbeat);
+    // As the first of the measures is, until the user says otherwise.
+    form.OnChange([&, proposed = upbeat]() mutable {
+        const bool next = conductor.GetConductorMeasure(measures.first)->IsUpbeat();
+        if (std::exchange(proposed, next) == upbeat && upbeat != next) {
+            upbeat = next;
+            form.Changed();
+        }
+    });
     // In a very long song the barlines further on move when those here have been painted.
     constexpr int StaffMeasuresAtOnce = 8000;
     const bool isRecorded = song.GetUndoManager();

@@ -14,6 +14,7 @@
 #include "tests/ui/SongInWindow.h"
 
 #include <QCheckBox>
+#include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QMenu>
 #include <QMenuBar>
@@ -391,6 +392,27 @@ TEST_F(MeasureTools, KeysAndMetersAreAskedFor)
     EXPECT_EQ(Meters(), "4/4 4/4 2/4 2/4 2/4 2/4 ");
     view().SendCommand("Undo");
     EXPECT_EQ(Meters(), "4/4 4/4 4/4 4/4 ");
+}
+
+TEST_F(MeasureTools, TheMeterBehindAnUpbeatMakesNoUpbeat)
+{
+    view().Edit("Upbeat", [this](CUndoManager* undo) {
+        view().GetSong()->GetConductor()->SetUpbeatMeasure(undo, 0, true);
+    });
+    Take("Meters");
+    WhenAsked([](QDialog& dialog) {
+        Field<QDoubleSpinBox>(dialog, "Measures").setValue(2);
+        HandleAllEvents();
+        Field<QLineEdit>(dialog, "Beats").setText("2");
+        dialog.accept();
+    });
+    Click(*Chords()[0]);
+    EXPECT_EQ(Meters(), "4/4 2/4 2/4 2/4 2/4 2/4 2/4 ");
+    const auto isUpbeat = [this](int measure) {
+        return Conductor().GetConductorMeasures().GetConductorMeasure(measure)->IsUpbeat();
+    };
+    EXPECT_TRUE(isUpbeat(0));
+    EXPECT_FALSE(isUpbeat(1));
 }
 
 TEST_F(MeasureTools, SeveralMetersAreDeletedAtOnce)
