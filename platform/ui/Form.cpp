@@ -465,6 +465,7 @@ CFormField& CForm::Choice(const std::string& label, CFormVariable<int> value, co
     for (const std::string& text : texts)
         length += text.size();
     auto* group = new QWidget;
+    group->setFocusPolicy(Qt::TabFocus); // for the label's key
     auto* layout = new QBoxLayout(
         length > LongestRow ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight, group);
     layout->setContentsMargins(0, 0, 0, 0);
@@ -476,9 +477,11 @@ CFormField& CForm::Choice(const std::string& label, CFormVariable<int> value, co
         layout->addWidget(button);
         buttons.push_back(button);
         QObject::connect(button, &QRadioButton::toggled, m_dialog.get(),
-                         [i, take = Take(value)](bool on) {
-                             if (on)
-                                 take(int(i));
+                         [i, group, button, take = Take(value)](bool on) {
+                             if (!on)
+                                 return;
+                             group->setFocusProxy(button);
+                             take(int(i));
                          });
     }
     Tie<int>(value, [buttons](int place) {

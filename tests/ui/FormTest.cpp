@@ -196,6 +196,24 @@ TEST_F(Form, FieldsFollowOthersAndChangesAreToldOnce)
     EXPECT_TRUE(form.Ask());
 }
 
+TEST_F(Form, TheKeyOfALabelLeadsToTheButtonThatIsPressed)
+{
+    std::string name;
+    Size size = Size::Large;
+    CForm form("Cake");
+    form.Text("Name", name);
+    form.Choice("Size", size, { "Small", "Large" });
+    WhenAsked([](QDialog& dialog) {
+        HandleAllEvents();
+        QTest::keyClick(&dialog, Qt::Key_S, Qt::AltModifier);
+        EXPECT_EQ(dialog.focusWidget(), &Field<QRadioButton>(dialog, "Large"));
+        QTest::keyClick(dialog.focusWidget(), Qt::Key_Left);
+        dialog.accept();
+    });
+    EXPECT_TRUE(form.Ask());
+    EXPECT_EQ(size, Size::Small);
+}
+
 TEST_F(Form, EveryLabelHasAKeyOfItsOwn)
 {
     std::string a, b, c;
