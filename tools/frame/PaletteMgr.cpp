@@ -121,7 +121,7 @@ static const CCommands commands = {
     Way("Barlines", "|", "-17,4,17,25,1.6", "Barlines ( | )"),
 
     Way("DynamicMarks", "D", "'f'", "Dynamic marks (Shift + D)"),
-    Way("Slurs", "S", "~4,20,30,20,-9", "Slur (Left Parenthesis or Right Parenthesis: ( or ) )"),
+    Way("Slurs", "S", "~4,20,30,20,-9", "Slur (Shift + S, maybe twice)"),
     Way("Hairpins", "<", "-5,14.5,29,8 -5,14.5,29,21",
         "Hairpin crescendo or diminuendo ( > or < )"),
     Way("PedalMarks", "S", "#113", "Sustain pedal mark (Shift + S)"),
