@@ -248,7 +248,8 @@ bool CInstructionGrid::OnCellEditFinished(int, int)
 void CInstructionGrid::RemoveCurrentRow()
 {
     const auto cell = GetCurrentCell();
-    if (!TransferCurrentCell(false) || !cell || cell->row > int(m_instructions.size()))
+    if (!TransferCurrentCell(false) || !cell || cell->row > int(m_instructions.size()) ||
+        !ShowsRows({ cell->row }))
         return;
     const CInstruction removed = m_instructions[std::size_t(cell->row - 1)];
     m_instructions.erase(m_instructions.begin() + cell->row - 1);

@@ -30,6 +30,16 @@ void CDialogGrid::TintCurrentRow()
     ChangeProperties(properties);
 }
 
+bool CDialogGrid::ShowsRows(const std::vector<int>& rows)
+{
+    const bool isInSight = std::any_of(rows.begin(), rows.end(), [this](int row) {
+        return row >= GetTopRow() && row <= GetLastVisibleRow();
+    });
+    if (!isInSight && !rows.empty())
+        SetTopRow(rows.front());
+    return isInSight;
+}
+
 // Asks for the width of all columns as the minimum, because the toolkit limits the preferred size of a
 // dialog to two thirds of the screen.
 QSize CDialogGrid::minimumSizeHint() const

@@ -10,6 +10,9 @@ public:
     CDialogGrid();
 
     void TintCurrentRow();
+    // For buttons, which must not change what is out of sight: returns whether the user sees one of these rows.
+    // If not, scrolls to the first.
+    bool ShowsRows(const std::vector<int>& rows);
     QSize minimumSizeHint() const override;
 
 protected:

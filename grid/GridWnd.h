@@ -143,9 +143,8 @@ public:
 
     int GetTopRow() const; // the first row in sight below the frozen rows
     int GetLeftCol() const;
-    // No command uses these two.
     bool SetTopRow(int row);
-    bool SetLeftCol(int col);
+    bool SetLeftCol(int col); // No command uses this.
     int GetLastVisibleRow() const;
     // No command uses these two.
     int GetLastVisibleCol() const;

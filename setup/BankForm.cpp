@@ -146,6 +146,8 @@ public:
         if (!TransferCurrentCell(false))
             return;
         const std::vector<int> rows = GetSelectedRowList();
+        if (!ShowsRows(rows))
+            return;
         for (auto row = rows.rbegin(); row != rows.rend(); ++row) {
             if (*row <= int(m_things().size()))
                 m_things().erase(m_things().begin() + *row - 1);

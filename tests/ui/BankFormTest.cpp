@@ -146,4 +146,23 @@ TEST_F(BankForm, AClickOnAHeadingIsNoWayToRemoveAllDrums)
     EXPECT_FALSE(AskForBanks(device));
 }
 
+TEST_F(BankForm, ADrumOutOfSightIsShownBeforeItIsRemoved)
+{
+    NE::CMidiDevice device(nullptr, "Piano", {});
+    device.EnsureGeneralMidiBank();
+    WhenAsked([&](QDialog& dialog) {
+        auto& drums = Field<CGridWnd>(dialog, "Drums");
+        const int before = drums.GetRowCount();
+        drums.MoveCurrentCell(2, 1);
+        drums.SetTopRow(20);
+        for (const int left : { before, before - 1 }) {
+            Field<QPushButton>(dialog, "Remove drums").click();
+            EXPECT_EQ(drums.GetRowCount(), left);
+            EXPECT_EQ(drums.GetTopRow(), 2);
+        }
+        dialog.reject();
+    });
+    EXPECT_FALSE(AskForBanks(device));
+}
+
 }
