@@ -261,13 +261,17 @@ void MoveToOtherStaff(CNotesTool& tool)
 void MakeChordOfNotes(CNotesTool& tool)
 {
     tool.ApplyToSelectedNotes("Make Chord", [&](CUndoManager* undo, const Notes& notes) {
-        // A rest before the notes is taken in.
+        // The chord begins where the note that was selected first does, or with an earlier rest that was
+        // selected after it.
         const NE::CWrittenSpan first = GetWrittenSpan(*notes.front());
         NE::CLocation start = first.start;
-        for (const Note* note : notes)
-            start = std::min(start, GetWrittenSpan(*note).start);
-        for (const NE::CRest* rest : tool.GetSelection().Collect<NE::CRest>())
-            start = std::min(start, rest->GetLocation());
+        bool isAfterNote = false;
+        for (const NE::CNotationPtr& selected : tool.GetSelection().GetPtrs()) {
+            const auto* rest = selected.Get<NE::CRest>();
+            isAfterNote |= !rest;
+            if (rest && isAfterNote)
+                start = std::min(start, rest->GetLocation());
+        }
         if (std::all_of(notes.begin(), notes.end(), [&](const Note* note) {
                 const NE::CWrittenSpan span = GetWrittenSpan(*note);
                 return span.start == start && span.end == first.end &&

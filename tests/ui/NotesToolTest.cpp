@@ -186,6 +186,16 @@ TEST_F(NotesTool, NewTieIsSelected)
     EXPECT_EQ(dynamic_cast<NE::CNoteHead*>(selected())->GetPitch(), 74);
 }
 
+TEST_F(NotesTool, AChordBeginsWithTheNoteThatWasSelectedFirst)
+{
+    Play({ "72@0-480 74@480-960 76@960-1920" });
+    Select({ 74 });
+    view().GetScore()->GetSelection().AddNotation(*Heads().front());
+    view().OnSelectionChanged();
+    Do("cc");
+    EXPECT_EQ(Notes(), "74@480+480 72@480+480 76@960+960");
+}
+
 TEST_F(NotesTool, ChordReachesBeyondTuplet)
 {
     Play({ "72@0-160 74@160-320 76@320-480 77@480-1920" });
