@@ -37,9 +37,11 @@ protected:
     }
     void EndProgram()
     {
+        const std::string newSongs = app->GetTemplatesFolder() + "/MidiFileDefault.qsf";
         app->ExitInstance();
         app.reset();
-        std::filesystem::remove(ConfigFolder() + "/settings.ini"); // the next one has its own
+        for (const std::string& file : { newSongs, ConfigFolder() + "/settings.ini" })
+            std::filesystem::remove(file); // the next one has its own
     }
 
     std::string Path(const char* name) const { return folder.filePath(name).toStdString(); }

@@ -427,7 +427,6 @@ TEST_F(ScoreView, ASongAsTemplateGivesPlacesNotItsOwnTexts)
     EXPECT_NE(copyrights(view).find("(c) me"), std::string::npos);
     view->SendCommand("SaveAsTemplate");
     view = OpenView(WriteTune("b.mid", 4));
-    QFile::remove(QString::fromStdString(app->GetTemplatesFolder() + "/MidiFileDefault.qsf"));
     ASSERT_TRUE(view);
     EXPECT_EQ(copyrights(view).find("(c) me"), std::string::npos);
     EXPECT_NE(copyrights(view).find("<songtitle>"), std::string::npos);
