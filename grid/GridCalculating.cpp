@@ -16,8 +16,10 @@ void CGridWnd::RedrawCalcCells()
     for (CGridWnd* view : m_shared->views) {
         const std::vector<int> cols = listInSight(*view->m_colHeader);
         for (const int row : listInSight(*view->m_rowHeader)) {
-            const auto first = std::find_if(
-                cols.begin(), cols.end(), [&](int col) { return GetData().IsCalcCell(row, col); });
+            const auto first = std::find_if(cols.begin(), cols.end(), [&](int col) {
+                const CGridCellRange block = ExpandToCovered(CGridCellRange::Cell(row, col));
+                return GetData().IsCalcCell(block.top, block.left);
+            });
             if (first == cols.end())
                 continue;
             QRect rest = view->CalcRangeRect(CGridCellRange::Cell(row, *first));

@@ -66,13 +66,25 @@ QStyleOptionViewItem CGridCellDelegate::MakeOption(const CGridStyle& style) cons
     return option;
 }
 
+bool CGridCellDelegate::FramesCurrentCell() const
+{
+    const CGridParam::Framing framing = m_grid.GetParam().frameCurrentCell;
+    return !m_grid.IsList() &&
+           m_grid.GetProperties().GetCurrentCellFrame() != CGridProperties::NoBorder &&
+           (framing == CGridParam::Always ||
+            (framing == CGridParam::WithFocus && m_grid.hasFocus()));
+}
+
+// Among the selected cells, the current one has its frame and no tint.
 std::optional<QColor> CGridCellDelegate::GetTint(const CGridCell& cell) const
 {
     constexpr float Tint = 0.18f;
     if (cell.isOnPaper)
         return {};
     const QColor highlight = m_grid.palette().color(QPalette::Highlight);
-    if (m_grid.selectionModel()->isSelected(m_grid.IndexOf(cell.row, cell.col)))
+    const QModelIndex index = m_grid.IndexOf(cell.row, cell.col);
+    if (m_grid.selectionModel()->isSelected(index) &&
+        !(index == m_grid.currentIndex() && FramesCurrentCell()))
         return Thinned(highlight, 2 * Tint);
     if (m_grid.GetProperties().tintCurrentRow && cell.row == m_grid.currentIndex().row() + 1)
         return Thinned(highlight, Tint);
@@ -152,11 +164,9 @@ void CGridCellDelegate::DrawContent(QPainter& painter, const CGridCell& cell) co
 void CGridCellDelegate::DrawCurrentCellFrame(QPainter& painter, const QRect& rect) const
 {
     using enum CGridProperties::Frame;
-    const CGridParam::Framing framing = m_grid.GetParam().frameCurrentCell;
-    const CGridProperties::Frame frame = m_grid.GetProperties().GetCurrentCellFrame();
-    if (m_grid.IsList() || frame == NoBorder || framing == CGridParam::Never ||
-        (framing == CGridParam::WithFocus && !m_grid.hasFocus()))
+    if (!FramesCurrentCell())
         return;
+    const CGridProperties::Frame frame = m_grid.GetProperties().GetCurrentCellFrame();
     const int width = frame == InvertThick || frame == ThickBorder ? 2 : 1;
     const bool inverts = frame == InvertThin || frame == InvertThick;
     painter.save();

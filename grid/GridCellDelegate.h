@@ -42,6 +42,7 @@ protected:
     bool eventFilter(QObject* editor, QEvent* event) override;
 
 private:
+    bool FramesCurrentCell() const;
     std::optional<QColor> GetTint(const CGridCell& cell) const;
     void DrawBorders(QPainter& painter, const CGridCell& cell) const;
     bool HandleKey(QWidget& editor, QKeyEvent& event);

@@ -114,6 +114,12 @@ QWidget* CGridWnd::CreateEditor(QWidget* parent, const QModelIndex& index)
     if (!editor)
         return nullptr;
     editor->setFont(cell.option.font);
+    QPalette colors = editor->palette();
+    if (cell.style.interior)
+        colors.setBrush(QPalette::Base, *cell.style.interior);
+    if (cell.style.textColor)
+        colors.setColor(QPalette::Text, *cell.style.textColor);
+    editor->setPalette(colors);
     editor->setCursor(editor->cursor().shape() == Qt::IBeamCursor ? Qt::IBeamCursor
                                                                   : Qt::ArrowCursor);
     editor->setLayoutDirection(cell.option.direction);

@@ -43,7 +43,7 @@ public:
     int FindLine(int at) const;        // -1: before all lines; count() + 1: behind them
     int FindNearestLine(int at) const; // returns at least 1, also beyond the lines
     int GetFirstScrolled() const { return FindNearestLine(GetFrozenLength()); }
-    void ScrollToLine(int line); // No command uses this.
+    void ScrollToLine(int line);
     struct CEdge
     {
         int line; // before the edge

@@ -56,6 +56,15 @@ QModelIndex CGridWnd::GoPage(int direction)
     return found.isValid() ? found : FindNextEnabledCell(cell, -direction, 0);
 }
 
+// Returns where Up or Left leads from a line. From the first one, when it has scrolled out of sight, they lead to
+// the line just before those in sight.
+static int GetLineBefore(const CGridHeaderView& header, int line)
+{
+    const int scrolled = header.GetFirstScrolled();
+    const bool isFirst = line == header.GetHeaders() + 1 && line > header.GetFrozen();
+    return isFirst && line < scrolled ? scrolled - 1 : line - 1;
+}
+
 // No key leads into the headings or from one row to the next.
 QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers)
 {
@@ -72,8 +81,10 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
     QModelIndex found;
     switch (action) {
     case MoveUp:
-        found = toEnd ? FindNextEnabledCell(current.siblingAtRow(0), 1, 0)
-                      : FindNextEnabledCell(current.siblingAtRow(covered.top - 2), -1, 0);
+        found =
+            toEnd ? FindNextEnabledCell(current.siblingAtRow(0), 1, 0)
+                  : FindNextEnabledCell(
+                        current.siblingAtRow(GetLineBefore(*m_rowHeader, covered.top) - 1), -1, 0);
         break;
     case MoveDown:
         if (!toEnd && covered.bottom == GetFrozenRows()) // go to the first scrolled row in sight
@@ -85,7 +96,9 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
     case MovePrevious:
     case MoveLeft:
         found = toEnd ? FindNextEnabledCell(current.siblingAtColumn(0), 0, 1)
-                      : FindNextEnabledCell(current.siblingAtColumn(covered.left - 2), 0, -1);
+                      : FindNextEnabledCell(
+                            current.siblingAtColumn(GetLineBefore(*m_colHeader, covered.left) - 1),
+                            0, -1);
         break;
     case MoveNext:
     case MoveRight:
@@ -105,7 +118,10 @@ QModelIndex CGridWnd::moveCursor(CursorAction action, Qt::KeyboardModifiers modi
         found = FindNextEnabledCell(row.siblingAtRow(rows - 1), -1, 0);
         break;
     }
-    case MovePageUp: found = GoPage(-1); break;
+    case MovePageUp:
+        found = verticalScrollBar()->value() ? GoPage(-1)
+                                             : FindNextEnabledCell(current.siblingAtRow(0), 1, 0);
+        break;
     case MovePageDown: found = GoPage(1); break;
     }
     if (!found.isValid() && visualRect(current).isEmpty()) // every key leads out of a hidden cell

@@ -255,6 +255,12 @@ TEST_F(Grid, PagesComeBack)
     }
     Press(Qt::Key_PageUp);
     EXPECT_EQ(Current(), "a1");
+    grid.SetTopRow(30);
+    Press(Qt::Key_Up);
+    EXPECT_EQ(grid.GetCurrentCell()->row, 29) << "from the first row, out of sight";
+    grid.SetTopRow(1);
+    Press(Qt::Key_PageUp);
+    EXPECT_EQ(Current(), "a1");
 }
 
 TEST_F(Grid, TheWheelScrollsOverAnOpenList)
@@ -1180,6 +1186,20 @@ TEST_F(Grid, TheCurrentCellHasTheChosenFrame)
         EXPECT_EQ(shown.pixel(50, 0), c.outerPixel.rgb()) << c.frame;
         EXPECT_EQ(shown.pixel(50, 1), c.innerPixel.rgb()) << c.frame;
     }
+}
+
+TEST_F(Grid, TheCurrentCellKeepsItsColoursSelectedOrOpen)
+{
+    grid.GetParam().frameCurrentCell = CGridParam::Always;
+    const CGridStyle colours{ .textColor = Qt::red, .interior = Qt::yellow };
+    grid.ApplyStyleToRange(CGridCellRange::Rows(1, 1), colours);
+    grid.SelectRange(CGridCellRange::Rows(1, 1));
+    const QImage shown = grid.viewport()->grab().toImage();
+    EXPECT_EQ(shown.pixelColor(50, 3), Qt::yellow);
+    EXPECT_NE(shown.pixelColor(150, 3), Qt::yellow) << "selected";
+    ASSERT_TRUE(grid.OpenCurrentCell());
+    EXPECT_EQ(grid.GetEditor()->grab().toImage().pixelColor(50, 5), Qt::yellow);
+    EXPECT_EQ(grid.GetEditor()->palette().color(QPalette::Text), Qt::red);
 }
 
 TEST_F(Grid, RaisedCellsAndHeadingsAreLitFromAbove)
