@@ -488,8 +488,12 @@ void CRest::Draw(CNotateDC& dc)
 // A bar on the middle line between two strokes, with the number of measures over the staff.
 void CRest::DrawMultiRest(CNotateDC& dc) const
 {
+    const CMultiMeasureRest& rest = GetVerticalMeasure().multiRest;
+    // A click selects the rest of the first measure.
+    const CChord* first = GetScore()->FindChord(GetTrack(), rest.first, GetSlice(), GetVoice());
+    const int state = GetStateFlags() | (first ? first->GetStateFlags() & Selected : 0);
     const Span span = GetFreeSpan(dc);
-    const int state = GetStateFlags(), margin = (span.right - span.left) / 10;
+    const int margin = (span.right - span.left) / 10;
     const int origin = GetCell().GetXInMeasure();
     const int left = dc.ToPixelsX(span.left + margin - origin);
     const int right = dc.ToPixelsX(span.right - margin - origin);
@@ -503,6 +507,6 @@ void CRest::DrawMultiRest(CNotateDC& dc) const
     fill(left, middle - 64, left + dc.StemWidthPx, middle + 64);
     fill(right - dc.StemWidthPx, middle - 64, right, middle + 64);
     dc.DrawTextAtStep((span.left + span.right) / 2 - origin, middle / 32 - 7,
-                      std::to_string(GetVerticalMeasure().multiRest.count), state);
+                      std::to_string(rest.count), state);
 }
 }

@@ -314,6 +314,28 @@ TEST_F(ViewInput, GoingToAPlaceScrollsSidewaysToo)
     EXPECT_EQ(view().horizontalScrollBar()->value(), 0);
 }
 
+TEST_F(ViewInput, AClickColoursACollapsedRest)
+{
+    view().Edit("Rests", [this](CUndoManager* undo) {
+        view().GetSong()->GetConductor()->AppendMeasures(undo, 4);
+        view().GetSong()->SetCollapseMultiMeasureRests(undo, true);
+    });
+    const int last = view().GetScore()->GetLastMeasureNumber();
+    const NE::CChord* rest = view().GetScore()->FindChord(Chords()[0]->GetTrack(), last, {}, 0);
+    ASSERT_TRUE(rest && rest->IsRest());
+    const auto isBlue = [&] {
+        const QImage shown = view().viewport()->grab(view().GetRectInWindow(*rest)).toImage();
+        const int x = shown.width() / 2;
+        for (int y = 0; y < shown.height(); ++y)
+            if (shown.pixelColor(x, y) == Qt::blue)
+                return true;
+        return false;
+    };
+    EXPECT_FALSE(isBlue());
+    Click(*rest);
+    EXPECT_TRUE(isBlue());
+}
+
 TEST_F(ViewInput, TheGraphOfAControllerStepsWhereItsEventsAre)
 {
     constexpr int Breath = 2, Expression = 11;
