@@ -185,7 +185,7 @@ struct CPlaceOfGroup
 
 NE::CEngraveArticulation* FindAccent(const CPlaceOfGroup& group)
 {
-    NE::CTrackMeasureSlice* slice = group.track->FindSlice(group.start);
+    NE::CTrackMeasureSlice* slice = group.track->GetSliceAtLocation(group.start);
     auto* record = slice ? slice->GetVoice(group.GetVoiceAt(group.start)) : nullptr;
     return record ? record->GetArticulation() : nullptr;
 }
@@ -285,7 +285,7 @@ CPlaceOfGroup MakeGroup(CUndoManager* undo, const CGraceNoteTool& tool, CPlaceOf
         NE::ThrowNotationException();
     if (onBeat)
         LetLongNotesWait(undo, group);
-    const NE::CTrackMeasureSlice* main = track.FindSlice(group.end);
+    const NE::CTrackMeasureSlice* main = track.GetSliceAtLocation(group.end);
     Group* made = main && main->HasNoteInVoice(NE::AnyVoice, true)
                       ? CreateGraceNoteGroup(track, undo, group.start, group.end, onBeat, tool.stem,
                                              tool.slash)

@@ -100,7 +100,7 @@ void EnsureNoteEndVisible(const CNotesTool& tool)
 bool EndsAtNextAttack(const Note& note)
 {
     const NE::CTrack& track = *note.GetTrack();
-    const NE::CTrackMeasureSlice* slice = track.FindSlice(note.GetNotatedEnd());
+    const NE::CTrackMeasureSlice* slice = track.GetSliceAtLocation(note.GetNotatedEnd());
     return slice && slice->HasNoteInVoice(note.GetVoice(), true);
 }
 

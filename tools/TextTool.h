@@ -116,7 +116,7 @@ protected:
     template <class Mark>
     NE::CNotation* FindShown(const NE::CTrack& track, const NE::CLocation& location) const
     {
-        const NE::CTrackMeasureSlice* slice = track.FindSlice(location);
+        const NE::CTrackMeasureSlice* slice = track.GetSliceAtLocation(location);
         const Mark* mark = slice ? slice->FindMark<Mark>() : nullptr;
         return mark ? FindNotationOf(*mark, *GetView()->GetScore()) : nullptr;
     }

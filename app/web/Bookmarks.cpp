@@ -188,8 +188,8 @@ bool RefreshBookmarks()
     if (time == s_readTime)
         return false;
     Top().ReadFile(BookmarkPath());
-    s_readTime =
-        time; // not before: what could not be read would be lost with the next page that is kept
+    // Not before: what could not be read would be lost with the next page that is kept.
+    s_readTime = time;
     return true;
 }
 

@@ -271,7 +271,7 @@ CEngraveNote* CEngraveNote::ReplaceAtNewStart(CUndoManager* callersUndo, const C
             MoveArticulation(undo, { *track, oldStart, voice },
                              { *target, start, moved->GetVoice() });
         if (options.moveMarks)
-            if (const CTrackMeasureSlice* source = track->FindSlice(oldStart))
+            if (const CTrackMeasureSlice* source = track->GetSliceAtLocation(oldStart))
                 MoveMarks(undo, *source, *track->MakeSlice(undo, start));
         if (ornament && !MaybeConvertNoteOrChordAtLocationToOrnamentPerformance(undo, *target,
                                                                                 start, *ornament))

@@ -498,7 +498,7 @@ static std::set<CLocation> FindOrnamentStarts(const CTrack& track, const CLocati
 static const CEngraveNote* FindHighestAttack(const CTrack& track, const CLocation& location,
                                              bool lowerVoice)
 {
-    const CTrackMeasureSlice* slice = track.FindSlice(location);
+    const CTrackMeasureSlice* slice = track.GetSliceAtLocation(location);
     const CEngraveNote* note = slice ? slice->GetFirstNote() : nullptr;
     while (note && !(note->IsAttack() && (note->GetVoice() == LowerVoice) == lowerVoice))
         note = note->GetNextInSlice();

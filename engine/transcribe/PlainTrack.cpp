@@ -231,7 +231,8 @@ void CPlainTrack::Remember(const CEngraveGraceNoteGroup& group)
     const CLocation end = group.GetEndLocation();
     for (const bool lowerVoice : { false, true }) {
         const auto notes = GetAttacks(m_source, group.GetStartLocation(), end, lowerVoice);
-        const auto chord = CollectAttacks(m_source.FindSlice(end), GetLowerOrTopVoices(lowerVoice));
+        const auto chord =
+            CollectAttacks(m_source.GetSliceAtLocation(end), GetLowerOrTopVoices(lowerVoice));
         if (notes.empty() || chord.empty() || notes.front()->GetNotatedEnd() > end)
             continue;
         const CEngraveNote* main = chord.front();
@@ -450,7 +451,7 @@ void CPlainTrack::GiveTo(CTrack& track, const GraceNotes& group) const
         !CreateGraceNoteGroup(track, m_undo, start, end, group.onBeat, group.stemDirection,
                               group.slash))
         return;
-    track.FindSlice(group.onBeat ? start : end)
+    track.GetSliceAtLocation(group.onBeat ? start : end)
         ->FindGraceNoteGroup()
         ->SetSizeClass(m_undo, group.flags);
 }

@@ -310,7 +310,7 @@ bool IsForLeftHand(const CEngrave& mark, const CLocation& where, const CTrack& r
                    const CTrack& left)
 {
     const auto begins = [](const CTrack& hand, const CLocation& location) {
-        const auto* slice = hand.FindSlice(location);
+        const auto* slice = hand.GetSliceAtLocation(location);
         return slice && slice->CountNotes().attacks > 0;
     };
     if (const auto* slur = As<CEngraveSlur>(&mark))
@@ -327,7 +327,7 @@ void KeepGraceNotesTogether(const CTrack& track, std::unordered_set<const CEvent
     for (const CEngraveOrnament* ornament : CollectOrnaments(track, 0, track.GetMeasureCount())) {
         const CLocation start = ornament->GetStartLocation(), main = ornament->GetEndLocation();
         const CTrackMeasureSlice* chord =
-            As<CEngraveGraceNoteGroup>(ornament) ? track.FindSlice(main) : nullptr;
+            As<CEngraveGraceNoteGroup>(ornament) ? track.GetSliceAtLocation(main) : nullptr;
         if (!chord || !chord->GetFirstNote())
             continue;
         for (const CEngraveNote* note : CollectNotesInRange(track, start, main)) {

@@ -123,8 +123,8 @@ private:
     {
         const CLocation from = m_attacks[first].location, to = m_attacks[end].location;
         for (std::size_t i = first; i < end; ++i) {
-            const CTrackMeasureSlice* slice = m_track.FindSlice(m_attacks[i].location);
-            if (!slice || !LeadsTo(*slice, *m_track.FindSlice(to)))
+            const CTrackMeasureSlice* slice = m_track.GetSliceAtLocation(m_attacks[i].location);
+            if (!slice || !LeadsTo(*slice, *m_track.GetSliceAtLocation(to)))
                 return false;
         }
         return !FindOverlappingEngraveOrnament(m_track, from, to, false) &&

@@ -16,7 +16,7 @@ namespace {
 
 CEngraveNote* NoteAt(const Music& music, int beat)
 {
-    return music.track->GetSlice(0, CSlice(480 * beat))->GetFirstNote();
+    return music.track->GetSliceAtLocation(CLocation(0, CSlice(480 * beat)))->GetFirstNote();
 }
 
 void Lengthen(CUndoManager* undo, CEngraveNote* note, int ticks)
@@ -137,7 +137,9 @@ TEST(EditSong, ShowsWhatTheSavedSongWill)
         { "a triplet loses its notes", "4c 3(8d 8e 8f) 2g",
           [](Music& m, CUndoManager* undo) {
               for (const int place : { 480, 640, 800 })
-                  m.track->FindSlice(CLocation(0, place))->GetFirstNote()->DeleteNote(undo);
+                  m.track->GetSliceAtLocation(CLocation(0, place))
+                      ->GetFirstNote()
+                      ->DeleteNote(undo);
           },
           "4 C4 ^, 4 r, 2 G4 ^" },
         { "another edit inside", "1c",

@@ -219,7 +219,8 @@ TEST(NoteEdits, AccentsGoWithNotesThatChangeTheirVoice)
             ->AddKind(nullptr, 3, 0);
     for (int voice : { 1, 2, 0, 2, 1 }) {
         EXPECT_FALSE(EditSong(music.song, "Change Voice", [&](CUndoManager* undo) {
-            NE::SetVoiceOfNotes(undo, { music.track->FindSlice(start)->GetFirstNote() }, voice);
+            NE::SetVoiceOfNotes(undo, { music.track->GetSliceAtLocation(start)->GetFirstNote() },
+                                voice);
         }));
         const auto* record = music.track->GetSliceVoice(start, voice);
         EXPECT_TRUE(record && record->GetArticulation()) << voice;

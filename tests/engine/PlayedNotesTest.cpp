@@ -45,7 +45,7 @@ std::string Played(const CTrack& track)
 
 CEngraveNote& FirstNoteOf(const CTrack& track, int measure)
 {
-    return *track.FindSlice(CLocation(measure))->GetFirstNote();
+    return *track.GetSliceAtLocation(CLocation(measure))->GetFirstNote();
 }
 
 SongPtr Reopened(CSong& song)

@@ -390,7 +390,10 @@ TEST(Track, CopiesARangeAcrossOtherBarlines)
               "60@0+480 62@1440+960 64@1:480+480 60@4:960+480 62@5:480+960 64@5:1440+480");
     EXPECT_EQ(Played(*song.track),
               "60:0-480 62:1440-2400 64:2400-2880 60:8640-9120 62:10080-11040 64:11040-11520");
-    EXPECT_EQ(song.track->GetSlice(4, CSlice(960))->FindMark<CEngraveLyric>()->GetText(), "la");
+    EXPECT_EQ(song.track->GetSliceAtLocation(CLocation(4, CSlice(960)))
+                  ->FindMark<CEngraveLyric>()
+                  ->GetText(),
+              "la");
     song.undo.Undo();
     EXPECT_EQ(song.Pieces(), before);
 

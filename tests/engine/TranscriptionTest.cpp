@@ -386,7 +386,7 @@ TEST(Transcription, GraceNotesStayApartWhereThereAreMoreOfThemThanPlaces)
             { c.notes + ' ' + Repeated("72@0-240 74@240-480 76@480-720 77@720-960", 40) }, 2, 4));
         CTrack& track = *music.song.GetTracks().GetLastTrack();
         const auto findGroup = [&] {
-            return track.FindSlice(CLocation(0, 480))->FindGraceNoteGroup();
+            return track.GetSliceAtLocation(CLocation(0, 480))->FindGraceNoteGroup();
         };
         ASSERT_TRUE(findGroup()) << music.Measure(0);
         EXPECT_EQ(findGroup()->CountGraceChords(), c.graceNotes) << music.Measure(0);
@@ -396,7 +396,7 @@ TEST(Transcription, GraceNotesStayApartWhereThereAreMoreOfThemThanPlaces)
         music.song.SetUndoEnabled(true);
         EXPECT_FALSE(EditSong(music.song, "Delete", [&](CUndoManager* undo) {
             findGroup()->DeleteWrittenNote(
-                undo, *track.FindSlice(findGroup()->GetStartLocation())->GetFirstNote());
+                undo, *track.GetSliceAtLocation(findGroup()->GetStartLocation())->GetFirstNote());
         }));
         EXPECT_EQ(findGroup()->CountGraceChords(), c.graceNotes - 1) << music.Measure(0);
 
@@ -404,8 +404,8 @@ TEST(Transcription, GraceNotesStayApartWhereThereAreMoreOfThemThanPlaces)
         EXPECT_EQ(EditSong(music.song, "Delete",
                            [&](CUndoManager* undo) {
                                findGroup()->DeleteWrittenNote(
-                                   undo,
-                                   *track.FindSlice(findGroup()->GetEndLocation())->GetFirstNote());
+                                   undo, *track.GetSliceAtLocation(findGroup()->GetEndLocation())
+                                              ->GetFirstNote());
                            }),
                   std::nullopt);
     }

@@ -51,7 +51,7 @@ namespace {
 const CEngraveNote* FindFirstGraceNote(const CTrack& track, const CLocation& start,
                                        const CLocation& end)
 {
-    const CTrackMeasureSlice* slice = track.FindSlice(start);
+    const CTrackMeasureSlice* slice = track.GetSliceAtLocation(start);
     const CEngraveNote* highest = nullptr;
     for (auto* note = slice ? slice->GetFirstNote() : nullptr; note;
          note = note->GetNextInSlice()) {
@@ -72,7 +72,7 @@ bool AreInLowerVoice(const CTrack& track, const CLocation& start, const CLocatio
     const auto distance = [&](bool lowerVoice) {
         int nearest = 128;
         for (const CEngraveNote* note :
-             CollectAttacks(track.FindSlice(end), GetLowerOrTopVoices(lowerVoice)))
+             CollectAttacks(track.GetSliceAtLocation(end), GetLowerOrTopVoices(lowerVoice)))
             nearest = std::min(nearest, std::abs(note->GetPitch() - grace->GetPitch()));
         return nearest;
     };
@@ -415,7 +415,7 @@ void CEngraveGraceNoteGroup::DeleteWrittenNote(CUndoManager* undo, CEngraveNote&
 
 bool CEngraveGraceNoteGroup::IsOrphaned() const
 {
-    const CTrackMeasureSlice* first = GetTrack()->FindSlice(GetStartLocation());
+    const CTrackMeasureSlice* first = GetTrack()->GetSliceAtLocation(GetStartLocation());
     return !first || !first->HasNoteInVoice(AnyVoice, true);
 }
 
@@ -458,7 +458,7 @@ void CEngraveGraceNoteGroup::HealNeighbours(CUndoManager* undo, const CLocation&
 {
     CTrack* track = GetTrack();
     if (m_onBeat && from == GetStartLocation()) {
-        for (CEngraveNote* note : GetAttacksInVoice(track->FindSlice(to), lowerVoice))
+        for (CEngraveNote* note : GetAttacksInVoice(track->GetSliceAtLocation(to), lowerVoice))
             MoveInVoice(undo, *note, from, 0, lowerVoice);
         return;
     }

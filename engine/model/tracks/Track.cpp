@@ -257,15 +257,10 @@ bool CTrack::HasSameMeters(const CTrack& other) const
 
 // ---- Slices -------------------------------------------------------------------------------------
 
-CTrackMeasureSlice* CTrack::GetSlice(int measure, const CSlice& position) const
+CTrackMeasureSlice* CTrack::GetSliceAtLocation(const CLocation& location) const
 {
-    const CTrackMeasure* found = FindTrackMeasure(measure);
-    return found ? found->GetSliceAt(position) : nullptr;
-}
-
-CTrackMeasureSlice* CTrack::FindSlice(const CLocation& location) const
-{
-    return GetSlice(location.measure, location.slice);
+    const CTrackMeasure* found = FindTrackMeasure(location.measure);
+    return found ? found->GetSliceAt(location.slice) : nullptr;
 }
 
 CTrackMeasureSlice* CTrack::MakeSlice(CUndoManager* undo, const CLocation& location,
@@ -316,7 +311,7 @@ CTrackMeasureSlice* CTrack::GetSliceAtOrAfter(const CLocation& location) const
 
 CTrackMeasureSliceVoice* CTrack::GetSliceVoice(const CLocation& location, int voice) const
 {
-    const CTrackMeasureSlice* slice = FindSlice(location);
+    const CTrackMeasureSlice* slice = GetSliceAtLocation(location);
     return slice ? slice->GetVoice(voice) : nullptr;
 }
 
@@ -329,7 +324,7 @@ CTrackMeasureSliceVoice* CTrack::MakeSliceVoice(CUndoManager* undo, const CLocat
 
 CEngraveNote* CTrack::FindNoteAt(const CLocation& location, int pitch, int voice) const
 {
-    const CTrackMeasureSlice* slice = FindSlice(location);
+    const CTrackMeasureSlice* slice = GetSliceAtLocation(location);
     return slice ? slice->FindNote(pitch, voice) : nullptr;
 }
 

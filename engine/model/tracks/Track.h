@@ -171,13 +171,8 @@ public:
     bool HasSameMeters(const CTrack& other) const;
 
     // ---- Slices ---------------------------------------------------------------------------------
-    // These three return the slice exactly there, or null.
-    CTrackMeasureSlice* GetSlice(int measure, const CSlice& position) const;
-    CTrackMeasureSlice* GetSliceAtLocation(const CLocation& location) const
-    {
-        return FindSlice(location);
-    }
-    CTrackMeasureSlice* FindSlice(const CLocation& location) const;
+    // Returns the slice exactly there, or null.
+    CTrackMeasureSlice* GetSliceAtLocation(const CLocation& location) const;
     // The same, made when it is missing. Returns null where the track can have no measure.
     CTrackMeasureSlice* MakeSlice(CUndoManager* undo, const CLocation& location,
                                   SoundingNotes sounding = SoundingNotes::Continue);
@@ -313,7 +308,7 @@ public:
     template <class T>
     T* FindMark(const CLocation& location) const
     {
-        const CTrackMeasureSlice* slice = FindSlice(location);
+        const CTrackMeasureSlice* slice = GetSliceAtLocation(location);
         return slice ? slice->FindMark<T>() : nullptr;
     }
     template <class T>

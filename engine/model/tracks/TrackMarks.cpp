@@ -32,7 +32,7 @@ void CopyArticulation(CUndoManager* undo, const CTrackMeasureSlice& from, int vo
     const CEngraveArticulation* marks = record ? record->GetArticulation() : nullptr;
     if (!marks)
         return;
-    CTrackMeasureSlice* to = track.FindSlice(from.GetLocation());
+    CTrackMeasureSlice* to = track.GetSliceAtLocation(from.GetLocation());
     std::optional<int> newVoice;
     if (!from.HasNoteInVoice(voice, false) && (!to || !to->GetFirstNote()))
         newVoice = SingleVoice;
@@ -75,7 +75,8 @@ void CopyMark(CUndoManager* undo, CTrackMeasureSliceEngrave& mark, CTrackMeasure
 const CEngraveNote* FindNoteOf(const CTrack& track, const CTrack& source, const CLocation& where,
                                std::optional<bool> above = {})
 {
-    const CTrackMeasureSlice *there = track.FindSlice(where), *slice = source.FindSlice(where);
+    const CTrackMeasureSlice *there = track.GetSliceAtLocation(where),
+                             *slice = source.GetSliceAtLocation(where);
     const CEngraveNote* outer = slice && above ? slice->GetFirstNote() : nullptr;
     while (outer && !*above && outer->GetNextInSlice())
         outer = outer->GetNextInSlice();
@@ -167,7 +168,7 @@ void CopyMarksOf(CUndoManager* undo, const CTrack& source, const std::vector<CTr
             const CLocation where = slice->GetLocation();
             for (const int voice : AllVoices)
                 CopyArticulation(undo, *slice, voice, track);
-            if (const auto* there = track.FindSlice(where))
+            if (const auto* there = track.GetSliceAtLocation(where))
                 CopyHeads(undo, *slice, *there);
             for (auto* mark : slice->GetMarks())
                 if (isWanted(*mark, where))

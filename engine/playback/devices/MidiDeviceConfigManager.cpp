@@ -157,8 +157,7 @@ CMidiDeviceConfigManager::LoadOrCreate(const std::string& path, bool detectInput
         manager = Load(path);
         if (!manager)
             complaint = "The set-up of your MIDI instruments is damaged, or was saved by a newer "
-                        "version of "
-                        "the program. It has been kept as\n" +
+                        "version of the program. It has been kept as\n" +
                         SetAsideUnreadable(path) +
                         "\nUntil you restore it, the usual set-up is taken.";
     } catch (const CFileException& failure) {
