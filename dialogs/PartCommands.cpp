@@ -106,7 +106,8 @@ static void ShowAllStaves(CScoreEdit& edit)
     Part* whole = parts.FindArrangementForTracks(GetAllTracks(edit.part));
     if (!whole) {
         whole = edit.part.Duplicate(edit.undo, &parts);
-        whole->SetName(edit.undo, edit.part.GetName().empty() ? "" : AllStaves, true);
+        const bool lacksEmptyOnes = ShowsWholeScore(edit.part);
+        whole->SetName(edit.undo, lacksEmptyOnes ? "With Empty Staves" : AllStaves, true);
         for (NE::CStaffDescription* staff : whole->GetStaves()) {
             if (!staff->IsConductor())
                 staff->SetHidden(edit.undo, false);
