@@ -11,6 +11,7 @@
 #include "engine/notation/marks/RehearsalMark.h"
 #include "settings/Settings.h"
 #include "view/BVView.h"
+#include "view/PlayedNotes.h"
 #include "view/Program.h"
 
 #include <QPainter>
@@ -31,6 +32,7 @@ void CBVView::PaintAnew(const NE::CNotation& object)
     if (object.GetPage() != GetCurrentPage() || !m_pictureValid)
         return;
     const auto dc = CreateNotateDC(nullptr);
+    CPlayedNotes::SetUp(*dc); // a note reaches as far as its bar in the piano roll
     const CRect rect = object.GetInvalidateRect(*dc);
     const QRect pixels(QPoint(dc->ToPixelsX(rect.left), dc->ToPixelsY(rect.top)),
                        QPoint(dc->ToPixelsX(rect.right), dc->ToPixelsY(rect.bottom)));
