@@ -237,6 +237,8 @@ private:
     static const NE::CStaff* FindShownStaff(const NE::CSystem& system, const NE::CTrack* track);
     // From the staff's top line to its lowest, in pixels of the window.
     std::pair<int, int> GetLinesInWindow(const NE::CStaff& staff) const;
+    // The same, with all that stands above and below its staves.
+    std::pair<int, int> GetEdgesInWindow(const NE::CSystem& system) const;
     const NE::CTrack* FindWorkedOnTrack() const; // of a selected object, or of the region
     KeptStaff FindWorkedOnStaff() const;
     bool FitsWindow(const NE::CSystem& system) const;

@@ -105,11 +105,18 @@ std::pair<int, int> CBVView::GetLinesInWindow(const NE::CStaff& staff) const
     return { dc->ToPixelsY(top) + origin, dc->ToPixelsY(top + height) + origin };
 }
 
-bool CBVView::FitsWindow(const NE::CSystem& system) const
+std::pair<int, int> CBVView::GetEdgesInWindow(const NE::CSystem& system) const
 {
     const auto dc = CreateNotateDC(nullptr);
     const CRect rect = system.GetAbsoluteRect(*dc);
-    return dc->ToPixelsY(rect.bottom) - dc->ToPixelsY(rect.top) <= GetViewportSize().height();
+    const int origin = GetPageOrigin().y();
+    return { dc->ToPixelsY(rect.top) + origin, dc->ToPixelsY(rect.bottom) + origin };
+}
+
+bool CBVView::FitsWindow(const NE::CSystem& system) const
+{
+    const auto [top, bottom] = GetEdgesInWindow(system);
+    return bottom - top <= GetViewportSize().height();
 }
 
 const NE::CTrack* CBVView::FindWorkedOnTrack() const
@@ -169,8 +176,8 @@ void CBVView::GoToMeasure(int measure)
     InvalidateScore();
 }
 
-// The measure's system to the top of the window, unless it is the page's first. Sideways as little as
-// is needed.
+// The measure's system, with the notes high above it, to the top of the window, unless it is the page's
+// first. Sideways as little as is needed.
 void CBVView::ScrollToMeasure(int measure)
 {
     const NE::CSystem* system = m_score->FindSystemOfMeasure(measure);
@@ -179,7 +186,8 @@ void CBVView::ScrollToMeasure(int measure)
         return;
     const auto dc = CreateNotateDC(nullptr);
     const bool first = page->GetFirstSystem() == system;
-    const int top = page->frame.top + system->GetOffset().y - 2 * 64;
+    const int aboveStaff = page->frame.top + system->GetOffset().y - 2 * 64;
+    const int top = std::min(aboveStaff, system->GetAbsoluteRect(*dc).top);
     verticalScrollBar()->setValue(first ? 0 : dc->ToPixelsY(top));
     if (first || !FitsWindow(*system))
         KeepStaffAtHeight(*system, m_anchor);
@@ -281,6 +289,7 @@ void CBVView::UpdateScrollBars()
     };
     set(*horizontalScrollBar(), page.width(), window.width(), 10);
     set(*verticalScrollBar(), page.height(), window.height(), 10);
+    m_followedSystem = -1; // what is played may have left the window
 }
 
 void CBVView::scrollContentsBy(int, int) { viewport()->update(); }

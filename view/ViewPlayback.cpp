@@ -197,9 +197,15 @@ void CBVView::ScrollAfterSystemChange(const NE::CSystem& system)
 {
     const NE::CStaff* first = system.GetFirstVisibleStaff();
     const bool isFirst = first && first->GetTrack() == m_followed.track;
-    if (FitsWindow(system) || FindShownStaff(system, m_anchor.track) || isFirst ||
-        !KeepStaffAtHeight(system, m_followed))
-        ScrollToMeasure(system.GetFirstMeasureNumber());
+    const bool isAnchored = FindShownStaff(system, m_anchor.track);
+    if (!FitsWindow(system) && !isAnchored && !isFirst && KeepStaffAtHeight(system, m_followed))
+        return;
+    ScrollToMeasure(system.GetFirstMeasureNumber());
+    // A title may fill the window.
+    const auto [top, bottom] = GetEdgesInWindow(system);
+    const int below = bottom - GetViewportSize().height();
+    if (!isAnchored && below > 0 && top > 0)
+        verticalScrollBar()->setValue(verticalScrollBar()->value() + std::min(top, below));
 }
 
 void CBVView::BeginFollowing(const NE::CLocation& place)
@@ -245,20 +251,21 @@ void CBVView::FollowMeasure(const NE::CLocation& place, int nextMeasure)
     const auto dc = CreateNotateDC(nullptr);
     const CRect rect = system->GetAbsoluteRect(*dc);
     const QPoint origin = GetPageOrigin();
-    if (std::exchange(m_followedSystem, system->GetFirstMeasureNumber()) !=
-        system->GetFirstMeasureNumber()) {
-        const int top = dc->ToPixelsY(rect.top) + origin.y();
-        const int bottom = dc->ToPixelsY(rect.bottom) + origin.y();
-        if (top < 0 || bottom > GetViewportSize().height())
-            ScrollAfterSystemChange(*system);
-    } else {
-        RememberStaff(*system);
-    }
     const int width = GetViewportSize().width(), margin = width / 5;
     const int cursor =
         system->GetAbsolutePosition().x + system->LocationToX(*dc, GetPlaybackPosition());
     const int x = dc->ToPixelsX(cursor) + origin.x();
     const int end = dc->ToPixelsX(rect.right) + origin.x();
-    if (x < 0 || (end > width && x + margin > width))
-        horizontalScrollBar()->setValue(horizontalScrollBar()->value() + x - margin);
+    const bool movesAside = x < 0 || (end > width && x + margin > width);
+    const int left = horizontalScrollBar()->value() + (movesAside ? x - margin : 0);
+    const int first = system->GetFirstMeasureNumber();
+    const bool isNew = std::exchange(m_followedSystem, first) != first;
+    if (!isNew)
+        RememberStaff(*system);
+    if (isNew || (movesAside && FitsWindow(*system))) {
+        const auto [top, bottom] = GetEdgesInWindow(*system);
+        if (top < 0 || bottom > GetViewportSize().height())
+            ScrollAfterSystemChange(*system);
+    }
+    horizontalScrollBar()->setValue(left);
 }

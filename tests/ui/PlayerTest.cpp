@@ -156,6 +156,32 @@ TEST_F(Player, NoBarOfThePianoRollStaysLit)
     EXPECT_NE(lit, unlit);
 }
 
+// Below the title, with notes high above the staff, and when the sheet is enlarged meanwhile.
+TEST_F(Player, WhatIsPlayedIsSeenOnEnlargedPages)
+{
+    std::string notes;
+    for (int beat = 0; beat < 160; ++beat)
+        notes += (beat % 8 ? "60@" : "96@") + std::to_string(beat * 480) + '-' +
+                 std::to_string(beat * 480 + 470) + ' ';
+    const auto file = Performance({ notes }).File();
+    WriteFile(Path("flute.mid"), file.data(), file.size());
+    app->GetMainFrame()->resize(900, 400);
+    app->GetMainFrame()->show();
+    ASSERT_TRUE(Open(Path("flute.mid")));
+    CBVView* view = app->GetActiveScoreView();
+    view->SetPageView(true);
+    view->SetZoom(250);
+    view->BeginFollowing({});
+    for (int measure = 0; measure < 40; ++measure) {
+        if (measure % 5 == 4)
+            view->SetZoom(view->GetZoom() == 250 ? 100 : 250);
+        view->FollowMeasure(NE::CLocation(measure), measure + 1);
+        const QRect seen = view->GetRectInWindow(*view->GetScore()->FindSystemOfMeasure(measure));
+        EXPECT_GE(seen.top(), -1) << measure;
+        EXPECT_LE(seen.bottom(), view->viewport()->height() + 1) << measure;
+    }
+}
+
 TEST_F(Player, SongsCanBeClosedWhileTheyPlayOrPractise)
 {
     for (const bool practises : { false, true }) {
