@@ -87,7 +87,7 @@ public:
     // Override these two only for an editor that CGridField does not know.
     virtual QString GetCurrentText(QWidget& editor) const;
     virtual void SetCurrentText(QWidget& editor, const QString& text) const;
-    // The cell was opened by a click, on one of its buttons or beside them.
+    // The cell was opened by a click on one of its buttons or on its text.
     virtual void OnOpenedByClick(QWidget& editor, const QPoint& point, bool onButton) const;
     // Returns what a text is stored as, or nothing when the cell cannot hold it.
     virtual std::optional<std::string> ConvertControlText(const CGridStyle& style,

@@ -210,8 +210,11 @@ bool CGridWnd::HandleCellKey(const QKeyEvent& event)
     const int key = event.key();
     if (event.modifiers() & Qt::AltModifier && key == Qt::Key_Down)
         return OpenCurrentCell();
-    if (!current || event.modifiers() & ~Qt::KeypadModifier)
+    if (event.modifiers() & ~Qt::KeypadModifier)
         return false;
+    if (!current)
+        return (key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_F2) &&
+               MoveOnAfterEnter();
     switch (key) {
     case Qt::Key_Return:
     case Qt::Key_Enter: return MoveOnAfterEnter(); // else the dialog's OK gets the key

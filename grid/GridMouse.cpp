@@ -142,7 +142,7 @@ void CGridWnd::mouseReleaseEvent(QMouseEvent* event)
 
 static bool IsOnText(const CGridCell& cell, const QPoint& point)
 {
-    constexpr int Near = 6;
+    constexpr int Near = 9; // with the margin that the toolkit leaves
     const QStyleOptionViewItem& option = cell.option;
     const int wrapping = cell.style.wrapText.value_or(false) ? Qt::TextWordWrap : 0;
     const int flags =
@@ -170,10 +170,12 @@ void CGridWnd::ClickCell(const CCell& clicked, const QPoint& point)
         PressButton(cell.row, cell.col, int(button - buttons.begin()));
 }
 
+// After a click beside the text, all of it stays selected.
 void CGridWnd::OpenByClick(const QPoint& point, bool onButton)
 {
     const QPoint inCell = point - visualRect(currentIndex()).topLeft(); // opening it may scroll
-    if (OpenCurrentCell())
+    const CGridCell cell = MakeCell(currentIndex().row() + 1, currentIndex().column() + 1);
+    if (OpenCurrentCell() && (onButton || IsOnText(cell, point)))
         m_editorControl->OnOpenedByClick(*m_editor, inCell, onButton);
 }
 

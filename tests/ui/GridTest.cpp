@@ -140,9 +140,10 @@ protected:
     {
         return grid.visualRect(grid.model()->index(row - 1, col - 1)).center();
     }
-    void Click(int row, int col)
+    void Click(int row, int col, int fromMiddle = 0)
     {
-        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, Middle(row, col));
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {},
+                          Middle(row, col) + QPoint(fromMiddle, 0));
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
     // The points are those of the viewport, so headings lie below zero.
@@ -354,8 +355,11 @@ TEST_F(Grid, AClickOpensACellAndDraggingSelects)
     Click(2, 2);
     ASSERT_TRUE(grid.findChild<QLineEdit*>());
     Type("x");
+    Click(2, 3, -40);
+    EXPECT_EQ(grid.GetCellValue(2, 2), "x") << "beside the text";
+    Type("x");
     Click(3, 1);
-    EXPECT_EQ(grid.GetCellValue(2, 2).size(), 3u) << "typed where the click was";
+    EXPECT_EQ(grid.GetCellValue(2, 3).size(), 3u) << "typed where the click was";
     EXPECT_TRUE(grid.CopySelectedRanges().empty());
     Press(Qt::Key_Escape);
 
