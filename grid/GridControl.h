@@ -59,6 +59,10 @@ public:
     {
         return false;
     }
+    virtual bool OnKeyUp(const CGridCell& cell, const QKeyEvent& event, std::string& text)
+    {
+        return false;
+    }
     // One letter, from one key or from several.
     virtual bool OnTypedText(const CGridCell& cell, const std::string& typed, std::string& text)
     {

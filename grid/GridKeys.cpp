@@ -281,6 +281,14 @@ void CGridWnd::keyPressEvent(QKeyEvent* event)
     }
 }
 
+void CGridWnd::keyReleaseEvent(QKeyEvent* event)
+{
+    if (!AskCurrentCell([&](CGridControl& type, const CGridCell& cell, std::string& text) {
+            return type.OnKeyUp(cell, *event, text);
+        }))
+        QTableView::keyReleaseEvent(event);
+}
+
 // A letter that several keys make. The toolkit would open the cell, but drop a letter without a preview.
 void CGridWnd::inputMethodEvent(QInputMethodEvent* event)
 {

@@ -1012,6 +1012,12 @@ public:
             text = "0";
         return event.key() == Qt::Key_Home;
     }
+    bool OnKeyUp(const CGridCell&, const QKeyEvent& event, std::string& text) override
+    {
+        if (event.key() == Qt::Key_M)
+            text = "50";
+        return event.key() == Qt::Key_M;
+    }
     bool OnTypedText(const CGridCell&, const std::string& typed, std::string& text) override
     {
         if (typed == "+")
@@ -1046,6 +1052,8 @@ TEST_F(Grid, ACellTypeGetsKeysAndTheMouse)
     Send(QEvent::MouseButtonRelease, left + QPoint(60, 0), Qt::LeftButton, {});
     EXPECT_EQ(messages, "Enter a number that is at most 60.\n");
     EXPECT_EQ(Current(), "60");
+    QTest::keyRelease(&grid, Qt::Key_M);
+    EXPECT_EQ(Current(), "50");
     Press(Qt::Key_Home);
     EXPECT_EQ(Current(), "0");
     grid.SetReadOnly(true);
