@@ -208,6 +208,19 @@ bool HasAttackBetween(const CTrackMeasure& measure, const CSlice& from, const CS
     return false;
 }
 
+// Returns where the member of a tuplet ends that lasts there; outside of tuplets the position itself.
+int FindEndOfTupletMember(const CTrackMeasure& measure, int position)
+{
+    const CTrackMeasureZone* zone = measure.FindZone(AnyVoice, CSlice(position));
+    if (!zone || !zone->IsTuplet())
+        return position;
+    const int start = zone->GetStart().ToUnits();
+    const int length = zone->GetEnd().ToUnits() - start;
+    const int kind = zone->GetTupletKind();
+    const int members = ((position - start) * kind + length - 1) / length;
+    return start + members * length / kind;
+}
+
 // Notes struck together and let go at about the same time are one chord of one length.
 void AlignChordEnds(CUndoManager* undo, const CTrackMeasure& measure,
                     std::vector<CEngraveNote*>* sounding)
@@ -230,8 +243,8 @@ void AlignChordEnds(CUndoManager* undo, const CTrackMeasure& measure,
         const int b = latest.slice.ToUnits();
         const CMeterDef& meter = measure.GetMeter();
         const bool apart = b - a > Quarter;
-        const CLocation common(index,
-                               meter.GetStrongestPositionBetween(apart ? (a + b) / 2 : a, b));
+        const int strongest = meter.GetStrongestPositionBetween(apart ? (a + b) / 2 : a, b);
+        const CLocation common(index, std::min(FindEndOfTupletMember(measure, strongest), b));
         for (CEngraveNote* note : notes) {
             if (note->HasNotatedEnd())
                 note->SetNotatedEnd(undo,

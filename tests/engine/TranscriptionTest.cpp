@@ -256,6 +256,9 @@ TEST(Transcription, NotesThatFollowEachOtherAreNoChord)
         // a note that is let go before a triplet begins
         { "72@7-310 74@327-440 76@649-795 77@811-950 72@967-1430",
           "4 C5 v t3, 8 D5 v t3, 8 r[ t3, 8 E5 v= t3, 8 F5 v] t3, 4 C5 v" },
+        // a chord of which one note lasts into a triplet
+        { "72@7-470 60@365-400 74@370-560 76@649-795 77@811-950 72@967-1430",
+          "8. C5 ^[, 16 C4~ D5~ ^], 8 C4 D5 v[ t3, 8 E5 v= t3, 8 F5 v] t3, 4 C5 v" },
         // sixteenths that ring on
         { "72@4-1430 76@124-1430", "16 r, 8. E5~ ^, 2 E5 ^ // 2. C5 v" },
     };
