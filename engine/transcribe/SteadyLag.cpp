@@ -36,7 +36,8 @@ constexpr Place UsualPlaces[] = {
     { 320, 8 },        { 160, 6 }, // swing and triplets
     { 360, 7 },        { 120, 7 }, // sixteenths
 };
-constexpr Place SwungSixteenths[] = { { 0, FullWeight }, { 240, 9 }, { 160, 8 }, { 400, 8 } };
+// They weigh little: off-beats that are played late must not be taken for these, played early.
+constexpr Place SwungSixteenths[] = { { 0, FullWeight }, { 240, 9 }, { 160, 5 }, { 400, 4 } };
 
 // How many attacks fall on each tick of a quarter note.
 using Attacks = std::array<int, Quarter>;

@@ -202,16 +202,26 @@ std::string Repeated(const char* measure, int times, int lag = 0)
 
 TEST(Transcription, ASteadyLagIsNotWritten)
 {
-    for (const char* measure : { "48@0-300 50@320-470 52@480-780 53@800-950",
-                                 "48@0-100 48@120-220 55@360-460 48@480-580 48@600-700",
-                                 "48@9-300 50@312-470 52@475-780 53@810-950",
-                                 "48@0-50 48@160-210 50@240-290 48@400-450" }) {
+    const struct
+    {
+        const char* measure;
+        std::vector<int> lags;
+    } cases[] = {
+        { "48@0-300 50@320-470 52@480-780 53@800-950", { -40, 50, 60 } },
+        { "48@0-100 48@120-220 55@360-460 48@480-580 48@600-700", { -40, 50, 60 } },
+        { "48@9-300 50@312-470 52@475-780 53@810-950", { -40, 50, 60 } },
+        { "48@0-50 48@160-210 50@240-290 48@400-450", { -40, 50, 60 } },
+        // off-beats alone
+        { "48@320-470 48@800-950", { 30, 50, 60 } },
+        { "48@120-210 48@360-450 48@600-690 48@840-930", { 30, 50, 60 } },
+    };
+    for (auto& c : cases) {
         const std::string onTime =
-            Transcription(Performance({ Repeated(measure, 8) }, 2, 4)).Measure(2);
-        for (const int lag : { -40, 50, 60 })
-            EXPECT_EQ(Transcription(Performance({ Repeated(measure, 8, lag) }, 2, 4)).Measure(2),
+            Transcription(Performance({ Repeated(c.measure, 8) }, 2, 4)).Measure(2);
+        for (const int lag : c.lags)
+            EXPECT_EQ(Transcription(Performance({ Repeated(c.measure, 8, lag) }, 2, 4)).Measure(2),
                       onTime)
-                << lag << ' ' << measure;
+                << lag << ' ' << c.measure;
     }
 }
 
