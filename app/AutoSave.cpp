@@ -259,6 +259,7 @@ bool CAutoSave::DoPendingAutoSave()
 
 void CAutoSave::WriteAllCopiesNow()
 {
+    m_reserve.reset();
     for (CBVView* view = nullptr; (view = GetApp()->GetNextScoreView(view));) {
         auto& song = static_cast<CBVDoc&>(*view->GetSongDocument());
         const bool isBeingOpened = !view->GetScore();

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <future>
 #include <map>
+#include <memory>
 #include <string>
 
 class CBVDoc;
@@ -65,6 +66,8 @@ private:
     void StartWriting(CBVDoc& song, CCopy& copy, std::launch when);
     static void TakeResult(CBVDoc& song, CCopy& copy);
 
+    // Released when the last copies are written, which may be when the memory has run out. It is never touched.
+    std::unique_ptr<char[]> m_reserve{ new (std::nothrow) char[std::size_t(96) << 20] };
     const std::string m_folder;
     const bool m_followsChanges;
     std::map<CBVDoc*, CCopy> m_copies;

@@ -4,6 +4,7 @@
 
 #include <malloc.h>
 #include <pthread.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <bit>
@@ -32,6 +33,7 @@ constexpr std::size_t k_stackSize = std::size_t(256) << 20; // reserved, not use
 #endif
 constexpr std::size_t k_smallestStack = std::size_t(4) << 20;
 constexpr std::size_t k_stackReserve = std::size_t(1) << 20; // for what one record itself calls
+constexpr std::size_t k_heapReserve = std::size_t(64) << 20; // the allocator takes 32 MB at a time
 constexpr std::size_t k_smallFile = 4096; // bytes; any stack is large enough for it
 constexpr std::size_t k_greatestDepth = 4'000'000;
 constexpr int k_mostStacks = 10'000; // a damaged file could ask for one with each object
@@ -39,6 +41,13 @@ constexpr int k_mostStacks = 10'000; // a damaged file could ask for one with ea
 // Each thread would get memory of its own kind, which grows by one page at a time: a system call for
 // every 50 objects of a song. This must be said before there are threads.
 [[maybe_unused]] const int k_allThreadsAlike = mallopt(M_ARENA_MAX, 1);
+
+bool IsFree(std::size_t size)
+{
+    void* const space =
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    return space != MAP_FAILED && munmap(space, size) == 0;
+}
 
 // Runs a task on a new thread with a large stack, waits for it, and passes on what it throws. The task is told
 // how much of the stack it may use: where memory is scarce, and songs must still be saved, that is less.
@@ -61,14 +70,13 @@ void RunOnLargeStack(std::function<void(std::ptrdiff_t)> task)
         return nullptr;
     };
 
+    while (job.stackSize > k_smallestStack && !IsFree(job.stackSize + k_heapReserve))
+        job.stackSize /= 2;
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, job.stackSize);
     pthread_t thread;
-    int error = 0;
-    do {
-        pthread_attr_setstacksize(&attributes, job.stackSize);
-        error = pthread_create(&thread, &attributes, run, &job);
-    } while (error && (job.stackSize /= 2) >= k_smallestStack);
+    const int error = pthread_create(&thread, &attributes, run, &job);
     pthread_attr_destroy(&attributes);
     if (error)
         throw std::bad_alloc();

@@ -219,17 +219,19 @@ TEST(Archive, WritesAlsoWhereMemoryIsScarce)
     std::ifstream("/proc/self/statm") >> pages;
     rlimit before;
     getrlimit(RLIMIT_AS, &before);
-    constexpr std::size_t Left = 128 << 20; // the allocator itself takes 32 megabytes at a time
-    const rlimit little{ pages * sysconf(_SC_PAGESIZE) + Left, before.rlim_max };
 
     std::vector<CNode> nodes(30'000); // more than the smallest stack can follow
     for (std::size_t i = 1; i < nodes.size(); ++i)
         nodes[i - 1].first = &nodes[i];
-    setrlimit(RLIMIT_AS, &little);
-    Bytes bytes;
-    EXPECT_NO_THROW(bytes = WrittenGraph(nodes[0]));
-    setrlimit(RLIMIT_AS, &before);
-    EXPECT_EQ(Loaded(bytes).ar.LoadedObjects().size(), nodes.size());
+    // The allocator itself takes 32 megabytes at a time, and stacks have 4, 8 and so on up to 256.
+    for (const std::size_t megabytes : { 80, 128, 144, 272 }) {
+        const rlimit little{ pages * sysconf(_SC_PAGESIZE) + (megabytes << 20), before.rlim_max };
+        setrlimit(RLIMIT_AS, &little);
+        Bytes bytes;
+        EXPECT_NO_THROW(bytes = WrittenGraph(nodes[0])) << megabytes;
+        setrlimit(RLIMIT_AS, &before);
+        EXPECT_EQ(Loaded(bytes).ar.LoadedObjects().size(), nodes.size()) << megabytes;
+    }
 }
 #endif
 

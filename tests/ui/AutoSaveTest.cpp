@@ -6,6 +6,11 @@
 
 #include <QTest>
 
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <fstream>
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -69,6 +74,22 @@ TEST_F(AutoSave, CopiesFollowTheChangesWhereNobodyTellsOfTheSessionsEnd)
     autoSave.OnSongChanged();
     EXPECT_TRUE(QTest::qWaitFor([&] { return fs::exists(copy); }, 60000));
 }
+
+#ifndef SOLVIO_SANITIZED // sanitizers watch the memory by means of their own
+TEST_F(AutoSave, TheLastCopiesAreWrittenAlsoWhenTheMemoryHasRunOut)
+{
+    NewSong("Sonata");
+    std::size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    rlimit before;
+    getrlimit(RLIMIT_AS, &before);
+    const rlimit used{ pages * sysconf(_SC_PAGESIZE), before.rlim_max };
+    setrlimit(RLIMIT_AS, &used);
+    app->GetAutoSave()->WriteAllCopiesNow();
+    setrlimit(RLIMIT_AS, &before);
+    EXPECT_TRUE(Files().contains("Sonata-Recover.qsf"));
+}
+#endif
 
 TEST_F(AutoSave, ASongIsNotCopiedInTheMiddleOfAnEdit)
 {
