@@ -20,9 +20,9 @@ class CBVDoc;
 class CAutoSave : public QObject
 {
 public:
-    // Where nobody tells that the session ends, as under Wayland, copies follow the changes: each change
-    // has one a moment later, also when auto-save is off. A large song, whose copy holds the window, waits
-    // until the user leaves the window or pauses for long.
+    // Where nobody tells that the session ends, as under Wayland and in simple X sessions, copies follow
+    // the changes: each change has one a moment later, also when auto-save is off. A large song, whose copy
+    // holds the window, waits until the user leaves the window or pauses for long.
     CAutoSave(std::string folder, bool followsChanges);
     ~CAutoSave() override; // waits for what is being written
 

@@ -60,6 +60,14 @@ public:
     bool m_reportErrors = false;
 };
 
+// Of an X session only its manager tells, and simple ones have none.
+static bool IsEndOfSessionTold()
+{
+    if (QGuiApplication::platformName() == "xcb")
+        return qEnvironmentVariableIsSet("SESSION_MANAGER");
+    return !IsOnWayland();
+}
+
 bool CBVApp::InitInstance()
 {
     CBrevantoCommandLineInfo info;
@@ -116,7 +124,7 @@ bool CBVApp::InitInstance()
     if (!m_frame->LoadFrame(128))
         return false;
     m_frame->show();
-    m_autoSave = std::make_unique<CAutoSave>(GetRecoverFolder(), IsOnWayland());
+    m_autoSave = std::make_unique<CAutoSave>(GetRecoverFolder(), !IsEndOfSessionTold());
     m_sessionEnd = std::make_unique<CSessionEnd>();
     if (info.m_shellCommand == CCommandLineInfo::FileNew)
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start
