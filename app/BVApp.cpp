@@ -17,6 +17,7 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/parts/StaffArrangement.h"
 #include "engine/model/values/Error.h"
+#include "platform/core/File.h"
 #include "platform/core/Folders.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
@@ -66,6 +67,15 @@ static bool IsEndOfSessionTold()
     if (QGuiApplication::platformName() == "xcb")
         return qEnvironmentVariableIsSet("SESSION_MANAGER");
     return !IsOnWayland();
+}
+
+static void TellUnreadableSettings()
+try {
+    ReadFile(ConfigFolder() + "/settings.ini");
+} catch (const CFileException& failure) {
+    if (failure.cause != CFileException::NotFound)
+        AfxMessageBox("Your settings cannot be read now:\n" + std::string(failure.what()) +
+                      "\nUntil they can, the usual ones are taken, and the file stays as it is.");
 }
 
 bool CBVApp::InitInstance()
@@ -130,6 +140,7 @@ bool CBVApp::InitInstance()
         info.m_shellCommand = CCommandLineInfo::FileNothing; // no empty song at the start
     // A file that cannot be shown leaves the window open, with the reason in it.
     Guard(Event, [&] { ProcessShellCommand(info); });
+    TellUnreadableSettings();
     Guard(Event, [&] { m_autoSave->OfferLostSongs(); });
     OfferErrorReport();
     m_exitStatus = 0;
@@ -310,7 +321,9 @@ void CBVApp::ProcessWndProcException(const std::exception* exception, Occasion o
         document.RequestFullEngraving();
     }
     unsigned text = occasion == MenuCommand ? 61705 : 61704;
-    if (m_frame && m_frame->isVisible())
+    if (dynamic_cast<const CFileException*>(exception))
+        ShowRefusal(exception->what());
+    else if (m_frame && m_frame->isVisible())
         m_frame->ShowLastWarning(text);
     else
         AfxMessageBox(LoadString(text), MB_ICONSTOP);

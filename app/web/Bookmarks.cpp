@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <filesystem>
 #include <sstream>
 
 std::string EnsureUrlScheme(const std::string& address)
@@ -167,14 +166,7 @@ void CBookmarkFolder::ReadFile(const std::string& path)
 static std::string BookmarkPath() { return DataFolder() + "/bookmark.bmk"; }
 
 // Of the file as this program knows it; none as long as nobody has kept a page.
-static std::filesystem::file_time_type s_readTime;
-
-static std::filesystem::file_time_type FileTime()
-{
-    std::error_code none;
-    const auto time = std::filesystem::last_write_time(BookmarkPath(), none);
-    return none ? std::filesystem::file_time_type() : time;
-}
+static std::optional<CFileStamp> s_known;
 
 static CBookmarkFolder& Top()
 {
@@ -184,12 +176,12 @@ static CBookmarkFolder& Top()
 
 bool RefreshBookmarks()
 {
-    const auto time = FileTime();
-    if (time == s_readTime)
+    const auto there = GetFileStamp(BookmarkPath());
+    if (there == s_known)
         return false;
     Top().ReadFile(BookmarkPath());
     // Not before: what could not be read would be lost with the next page that is kept.
-    s_readTime = time;
+    s_known = there;
     return true;
 }
 
@@ -203,5 +195,5 @@ CBookmarkFolder& GetBookmarks()
 void SaveBookmarks()
 {
     GetBookmarks().WriteFile(BookmarkPath());
-    s_readTime = FileTime();
+    s_known = GetFileStamp(BookmarkPath());
 }

@@ -308,7 +308,7 @@ std::string NameForUnreadable(const std::string& path)
     const std::filesystem::path file(path);
     const std::string start = (file.parent_path() / file.stem()).string() + " (unreadable";
     std::string free = start + ")" + file.extension().string();
-    for (int number = 2; GetFileStamp(free); ++number)
+    for (int number = 2; access(free.c_str(), F_OK) == 0; ++number)
         free = start + " " + std::to_string(number) + ")" + file.extension().string();
     return free;
 }
@@ -324,8 +324,11 @@ std::string SetAsideUnreadable(const std::string& path)
 std::optional<CFileStamp> GetFileStamp(const std::string& path)
 {
     struct stat status;
-    if (stat(path.c_str(), &status) != 0)
-        return std::nullopt;
+    if (stat(path.c_str(), &status) != 0) {
+        if (errno == ENOENT || errno == ENOTDIR)
+            return std::nullopt;
+        return CFileStamp{}; // a server that does not answer has lost nothing
+    }
     return CFileStamp{ status.st_mtim.tv_sec, status.st_mtim.tv_nsec, status.st_size,
                        status.st_ino };
 }

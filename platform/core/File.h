@@ -44,7 +44,8 @@ std::string NameForUnreadable(const std::string& path);
 // Gives the file such a name, so that a new one can take its place, and returns it.
 std::string SetAsideUnreadable(const std::string& path);
 
-// Tells whether a file is still the one that was read or written. None when there is no file.
+// Tells whether a file is still the one that was read or written. None only when there is no file: one that
+// cannot be looked at now has a stamp that no other has.
 struct CFileStamp
 {
     std::int64_t seconds, nanoseconds, size;

@@ -13,6 +13,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <functional>
 #include <map>
 
 using namespace NE;
@@ -242,14 +243,22 @@ TEST(MidiDevices, KeepTheirSetUpInAFile)
 TEST(MidiDevices, KeepAFileThatCannotBeReadNow)
 {
     CTestPorts ports;
-    std::filesystem::create_directory(File); // reading it fails, though it is there
-    std::string complaint;
-    EXPECT_TRUE(CMidiDeviceConfigManager::LoadOrCreate(File, true, complaint));
-    EXPECT_NE(complaint, "");
-    CMidiSystem midi(File);
-    midi.GetManager().MarkModified();
-    EXPECT_NO_THROW(midi.SaveIfModified()) << "it writes to the file";
-    std::filesystem::remove(File);
+    const std::function<void()> unreadable[] = {
+        [] { std::filesystem::create_directory(File); },
+        [] { std::filesystem::create_symlink(File, File); }, // not even its date can be had
+    };
+    for (const auto& make : unreadable) {
+        make();
+        const auto kind = std::filesystem::symlink_status(File).type();
+        std::string complaint;
+        EXPECT_TRUE(CMidiDeviceConfigManager::LoadOrCreate(File, true, complaint));
+        EXPECT_NE(complaint, "");
+        CMidiSystem midi(File);
+        midi.GetManager().MarkModified();
+        EXPECT_NO_THROW(midi.SaveIfModified()) << "it writes to the file";
+        EXPECT_EQ(std::filesystem::symlink_status(File).type(), kind);
+        std::filesystem::remove(File);
+    }
 }
 
 TEST(MidiDevices, DoNotGiveTheirFirstSoundsNameToTheTracksOfAFile)
