@@ -1,5 +1,7 @@
 #include "view/ChosenPrinter.h"
 
+#include <QLineEdit>
+#include <QPrintDialog>
 #include <QPrinter>
 #include <QPrinterInfo>
 
@@ -66,4 +68,13 @@ void RememberPrinter(const QPrinter& printer)
     s_chosen = printer.outputFormat() == QPrinter::PdfFormat ? ToFile
                                                              : printer.printerName().toStdString();
     s_options = CPrinterOptions{ printer.duplex(), printer.colorMode() };
+}
+
+void ProposeFile(QPrintDialog& dialog)
+{
+    auto* file = dialog.findChild<QLineEdit*>("filename");
+    if (!file || !file->text().endsWith('/'))
+        return;
+    const QString document = dialog.printer()->docName().replace('/', '-');
+    file->setText(file->text() + (document.isEmpty() ? "print" : document) + ".pdf");
 }

@@ -2,6 +2,7 @@
 #include <string>
 #include <vector>
 
+class QPrintDialog;
 class QPrinter;
 
 // The printer that the user chose last, in Print setup or in a print dialog. Songs, parts and web pages
@@ -16,3 +17,5 @@ void ChoosePrinter(const std::string& name);
 // printer; pages and copies are not.
 void UseChosenPrinter(QPrinter& printer);
 void RememberPrinter(const QPrinter& printer);
+// Under Wayland the dialog by itself proposes a folder in place of the PDF file.
+void ProposeFile(QPrintDialog& dialog);

@@ -169,6 +169,7 @@ static bool AskForPages(CPrintJob& job, const CPrintedScore& score, QWidget* par
     const int first = score.GetFirstNumber();
     const int last = first + score.GetPageCount() - 1;
     QPrintDialog dialog(&job.printer, parent);
+    ProposeFile(dialog);
     dialog.setMinMax(first, last);
     dialog.setFromTo(first, last);
     dialog.setPrintRange(QAbstractPrintDialog::AllPages);

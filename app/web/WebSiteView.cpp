@@ -146,7 +146,9 @@ void CWebSiteView::Print()
         return;
     auto printer = std::make_unique<QPrinter>();
     UseChosenPrinter(*printer);
-    if (QPrintDialog(printer.get(), this).exec() != QDialog::Accepted)
+    QPrintDialog dialog(printer.get(), this);
+    ProposeFile(dialog);
+    if (dialog.exec() != QDialog::Accepted)
         return;
     RememberPrinter(*printer);
     m_control->Print(std::move(printer));

@@ -617,8 +617,10 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
                 auto* dialog = dynamic_cast<QPrintDialog*>(QApplication::activeModalWidget());
                 ASSERT_TRUE(dialog);
                 for (auto* edit : dialog->findChildren<QLineEdit*>()) {
-                    if (edit->objectName() == "filename")
-                        edit->setText(QString::fromStdString(Path("Duo.pdf")));
+                    if (edit->objectName() != "filename")
+                        continue;
+                    EXPECT_TRUE(edit->text().endsWith("/tune.pdf")) << edit->text().toStdString();
+                    edit->setText(QString::fromStdString(Path("Duo.pdf")));
                 }
                 for (auto* button : dialog->findChildren<QPushButton*>()) {
                     if (button->text().contains("Print"))
