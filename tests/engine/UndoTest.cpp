@@ -261,7 +261,6 @@ TEST(Undo, KeepsWhatCanBeRedoneWhenNothingChanged)
     node.OnUndoableDelete(nullptr);
 }
 
-// A song clears it when it goes, with all that belongs into it.
 TEST(Undo, TakesAnEditBackThatRanOutOfMemory)
 {
     struct CLargeNode : CNode
@@ -289,6 +288,7 @@ TEST(Undo, TakesAnEditBackThatRanOutOfMemory)
     second.OnUndoableDelete(nullptr);
 }
 
+// A song clears it when it goes, with all that belongs into it.
 TEST(Undo, ForgetsALargeUndoneEditWithTheHistory)
 {
     constexpr int Large = 20000;
