@@ -208,10 +208,14 @@ const NE::CTrackMeasureSlice* FindNeighbour(const NE::CTrack& track, const NE::C
     return slice;
 }
 
-NE::CLocation FindLastLyric(const NE::CTrack& track)
+NE::CLocation FindLastLyric(const NE::CTrack& track, int verse)
 {
+    const auto isSung = [&](const NE::CTrackMeasureSlice& slice) {
+        const auto* lyric = slice.FindMark<NE::CEngraveLyric>();
+        return lyric && !lyric->GetVerseText(verse).empty();
+    };
     const NE::CTrackMeasureSlice* slice = track.GetSliceAtOrBefore(track.GetEndLocation());
-    while (slice && !slice->FindMark<NE::CEngraveLyric>())
+    while (slice && !isSung(*slice))
         slice = track.GetPrevSlice(slice);
     return slice ? slice->GetLocation() : NE::CLocation();
 }
@@ -400,7 +404,7 @@ void CLyricTool::ShiftLyrics(Way way, bool withFollowing)
         });
     NE::CLocation from = (*first)->GetLocation(), to = (*last)->GetLocation();
     if (withFollowing)
-        to = FindLastLyric(track);
+        to = std::max(to, FindLastLyric(track, m_verse));
     if (!FindNeighbour(track, way == Forward ? to : from, way)) {
         ShowRefusal("There are not enough notes for these words.");
         return;

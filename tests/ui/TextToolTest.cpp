@@ -412,6 +412,24 @@ TEST_F(TextTools, AWordIsCutAtTheCaretAndTheRestGoesToTheNextNote)
     EXPECT_EQ(Texts<NE::CLyric>(), "Sun-|day|comes");
 }
 
+TEST_F(TextTools, AVerseMakesRoomThoughAnotherReachesTheLastNote)
+{
+    view().Edit("Words", [&](CUndoManager* undo) {
+        ImportLyricsText(*Chords()[0]->GetTrack(), undo,
+                         "Verse>> 1: Sunday comes Verse>> 2: so it will be then", NE::CLocation(),
+                         NE::CLocation(2));
+    });
+    const QPoint word = Where(*Shown<NE::CLyric>()[0]) - QPoint(0, 5);
+    ClickAt(word);
+    ClickAt(word);
+    ASSERT_TRUE(editor());
+    for (int i = 0; i < 3; ++i)
+        Press(Qt::Key_Left);
+    Press(Qt::Key_Minus, Qt::ControlModifier);
+    Press(Qt::Key_Return);
+    EXPECT_EQ(Texts<NE::CLyric>(), "Sun-\r\nso|day\r\nit|comes\nwill|\nbe|\nthen");
+}
+
 TEST_F(TextTools, WordsAreCopiedAndPastedUnderOtherNotes)
 {
     frame().SendCommand("CopyLyrics");
