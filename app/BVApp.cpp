@@ -71,7 +71,7 @@ static bool IsEndOfSessionTold()
 
 static void TellUnreadableSettings()
 try {
-    ReadFile(ConfigFolder() + "/settings.ini");
+    ReadFile(SettingsFile());
 } catch (const CFileException& failure) {
     if (failure.cause != CFileException::NotFound)
         AfxMessageBox("Your settings cannot be read now:\n" + std::string(failure.what()) +

@@ -179,7 +179,7 @@ static void TranscribeChordNames(CBVView& view)
 {
     constexpr int Lengths[] = { 0, 240, 480, 960 };
     NE::CSong& song = *view.GetSong();
-    CIniFile file(ConfigFolder() + "/settings.ini");
+    CIniFile file(SettingsFile());
     NE::ChordRecognition range = GetRange(view, view.GetRegion().Get());
     const auto pitched = [](const NE::CTrack& track) { return !track.IsPercussion(); };
     for (const auto& row : view.GetScore()->GetRows())

@@ -124,7 +124,7 @@ void CPartWizard::NameChords(CUndoManager* undo)
 {
     NE::ChordRecognition range;
     range.tracks = m_all;
-    CIniFile file(ConfigFolder() + "/settings.ini");
+    CIniFile file(SettingsFile());
     NE::CChordStyle style;
     style.LoadStyle(file, NE::CChordStyle::Normal);
     RecognizeChordNames(*m_view.GetScore(), style, range);

@@ -495,16 +495,6 @@ static std::set<CLocation> FindOrnamentStarts(const CTrack& track, const CLocati
     return starts;
 }
 
-static const CEngraveNote* FindHighestAttack(const CTrack& track, const CLocation& location,
-                                             bool lowerVoice)
-{
-    const CTrackMeasureSlice* slice = track.GetSliceAtLocation(location);
-    const CEngraveNote* note = slice ? slice->GetFirstNote() : nullptr;
-    while (note && !(note->IsAttack() && (note->GetVoice() == LowerVoice) == lowerVoice))
-        note = note->GetNextInSlice();
-    return note;
-}
-
 void ChangeWithoutOrnaments(CUndoManager* undo, CTrack& track, const CLocation& from,
                             const CLocation& to, int voice, const std::function<void()>& change)
 {
@@ -516,8 +506,10 @@ void ChangeWithoutOrnaments(CUndoManager* undo, CTrack& track, const CLocation& 
             taken.emplace(start, *request);
     std::vector<std::pair<const CEngraveNote*, OrnamentRequest>> plainNotes;
     for (const auto& [start, request] : taken)
-        if (const CEngraveNote* plain = FindHighestAttack(track, start, lower))
-            plainNotes.emplace_back(plain, request);
+        if (const auto chord =
+                CollectAttacks(track.GetSliceAtLocation(start), GetLowerOrTopVoices(lower));
+            !chord.empty())
+            plainNotes.emplace_back(chord.front(), request);
     change();
     for (const auto& [plain, request] : plainNotes)
         moved.emplace(plain->GetLocation(), request);

@@ -39,6 +39,8 @@ static std::string UserFolder(const char* variable, const char* usual, const cha
 
 std::string ConfigFolder() { return UserFolder("XDG_CONFIG_HOME", ".config", "config"); }
 
+std::string SettingsFile() { return ConfigFolder() + "/settings.ini"; }
+
 std::string DataFolder() { return UserFolder("XDG_DATA_HOME", ".local/share", "data"); }
 
 std::string RecoverFolder()

@@ -6,6 +6,7 @@
 // Paths have no separator at the end; the folders are made when they are first asked for.
 
 std::string ConfigFolder(); // settings
+std::string SettingsFile(); // in it
 std::string DataFolder();   // devices, bookmarks
 
 // Work that may be in no other file, as "NAME-Recover.qsf". As long as an empty file with one more end lies

@@ -35,7 +35,7 @@ static std::string Decoded(std::string_view encoded)
     return text;
 }
 
-CSettings::CSettings() : m_file(ConfigFolder() + "/settings.ini") {}
+CSettings::CSettings() : m_file(SettingsFile()) {}
 
 std::optional<std::string> CSettings::Find(std::string_view section, std::string_view key)
 {
