@@ -37,6 +37,15 @@ static QMessageBox::StandardButtons ButtonsOf(int style)
     }
 }
 
+// Desktops order the buttons differently, and the toolkit would take the first one.
+static QMessageBox::StandardButton DefaultOf(int style)
+{
+    const bool asksYesNo = ButtonsOf(style) & QMessageBox::Yes;
+    if (style & MB_DEFBUTTON2)
+        return asksYesNo ? QMessageBox::No : QMessageBox::Cancel;
+    return asksYesNo ? QMessageBox::Yes : QMessageBox::Ok;
+}
+
 int AfxMessageBox(const std::string& text, int style)
 {
     if (g_messageBoxAnswer)
@@ -45,10 +54,7 @@ int AfxMessageBox(const std::string& text, int style)
     QMessageBox box(IconOf(style), QString::fromStdString(LoadString(128)),
                     QString::fromStdString(text), ButtonsOf(style), DefaultDialogParent());
     box.setTextFormat(Qt::PlainText); // file names may hold anything
-    if (style & MB_DEFBUTTON2)
-        box.setDefaultButton(box.buttons().contains(box.button(QMessageBox::No))
-                                 ? QMessageBox::No
-                                 : QMessageBox::Cancel);
+    box.setDefaultButton(DefaultOf(style));
     switch (box.exec()) {
     case QMessageBox::Ok: return IDOK;
     case QMessageBox::Yes: return IDYES;
