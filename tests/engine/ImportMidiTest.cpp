@@ -101,6 +101,7 @@ TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)
         { { "Hal-", "le-", "lu", "ja" }, "Hal-@0 le-@480 lu@960 ja@1440 " },
         { { "\\Love", " me", " ten", "der" }, "\\Love@0 me@480 ten-@960 der@1440 " },
         { { "Love ", "me\r", "ten", "der\n" }, "Love@0 me\\@480 ten-@960 der/@1440 " },
+        { { "\\", "Hee", "-haw, ", "haw" }, "\\Hee-@480 haw,@960 haw@1440 " },
     };
     for (const auto& c : cases) {
         MidiTrack track = Words(c.syllables);
