@@ -90,6 +90,19 @@ TEST(ImportMidi, WordsInTracksOfTheirOwnAreVersesOfTheStaffThatSingsThem)
     EXPECT_EQ(WordsOf(*again->GetTracks().GetLastTrack()), words);
 }
 
+TEST(ImportMidi, WordsThatNobodySingsKeepTheirStaff)
+{
+    const Performance music({});
+    Performance drums({});
+    drums.channel = 9;
+    const char* const bass = "36@0-200 36@240-400 36@480-700 36@720-900 36@960-1100 36@1200-1400 "
+                             "36@1680-1780 36@1800-1900";
+    const auto song =
+        Open(WriteMidiTracks({ music.conductor, drums.Track(FourNotes), music.Track(bass),
+                               Words({ "Hal", "le", "lu ", "ja " }) }));
+    EXPECT_EQ(WordsOf(*song->GetTracks().GetLastTrack()), "Hal-@0 le-@480 lu@960 ja@1440 ");
+}
+
 TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)
 {
     const struct
