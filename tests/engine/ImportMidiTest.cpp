@@ -103,6 +103,37 @@ TEST(ImportMidi, WordsThatNobodySingsKeepTheirStaff)
     EXPECT_EQ(WordsOf(*song->GetTracks().GetLastTrack()), "Hal-@0 le-@480 lu@960 ja@1440 ");
 }
 
+// Words may be plain texts, as headers, credits and remarks are.
+TEST(ImportMidi, OnlyWhatIsSungStandsUnderTheNotes)
+{
+    const std::vector<std::string> words{ "Row ", "the ", "lit", "tle " };
+    const struct
+    {
+        std::vector<std::string> start, words;
+        const char *end, *information;
+    } cases[] = {
+        { { "@KMIDI KARAOKR FILE", "@TMy Boat" }, words, "", "" },
+        { { "@LENGL" }, words, "", "" },
+    };
+    for (const auto& c : cases) {
+        MidiTrack track;
+        for (const std::string& text : c.start)
+            track.push_back(MidiText(0, MidiEvent::Text, text));
+        int tick = 0;
+        for (const std::string& word : c.words) {
+            tick += 480;
+            track.insert(track.end(),
+                         { MidiText(tick, MidiEvent::Text, word), MidiNoteOn(tick, 0, 60, 80),
+                           MidiNoteOff(tick + 400, 0, 60) });
+        }
+        track.push_back(MidiText(tick + 480, MidiEvent::Text, c.end));
+        const auto song = Open(WriteMidiTracks({ track }));
+        EXPECT_EQ(std::ranges::count(WordsOf(*song->GetTracks().GetLastTrack()), '@'),
+                  std::ssize(c.words));
+        EXPECT_EQ(song->GetText(SongText::OtherInformation), c.information);
+    }
+}
+
 TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)
 {
     const struct
