@@ -113,7 +113,7 @@ TEST(ImportMidi, OnlyWhatIsSungStandsUnderTheNotes)
         const char *end, *information;
     } cases[] = {
         { { "@KMIDI KARAOKR FILE", "@TMy Boat" }, words, "", "" },
-        { { "@LENGL" }, words, "", "" },
+        { { "@LENGL", "By Nobody\n" }, words, "Reset Volume", "By Nobody" },
     };
     for (const auto& c : cases) {
         MidiTrack track;
