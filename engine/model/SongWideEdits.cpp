@@ -4,6 +4,8 @@
 #include "engine/model/ScratchEdit.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/events/EventContinuous.h"
+#include "engine/model/events/EventInstrumentSoundChange.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/EventTempo.h"
 #include "engine/model/events/StartControllers.h"
@@ -205,6 +207,49 @@ struct TrackPair
     CTrack* to;
 };
 
+CEvent* FindLastUpTo(const CEventStream& stream, int tick)
+{
+    CEvent* const after = stream.FindAt(tick + 1);
+    return after ? after->GetPrevious() : stream.GetLast();
+}
+
+// What was played before a jump must not set what is played after it.
+void SetAsAtFirst(const TrackPair& pair, int sourceTick, int tick)
+{
+    using SoundChange = CEventInstrumentSoundChange;
+    const CEventStream& source = *pair.from->GetEventStream();
+    CEventStream& stream = *pair.to->GetEventStream();
+    stream.DeleteEventsInRange(nullptr, tick, tick + 1, false); // from behind the jump
+    if (pair.to->IsConductor())
+        return;
+    std::vector<const CEvent*> settings;
+    for (const CEvent* event = FindLastUpTo(stream, tick); event; event = event->GetPrevious()) {
+        if ((As<CEventContinuous>(event) || As<SoundChange>(event)) &&
+            std::none_of(settings.begin(), settings.end(),
+                         [event](auto* later) { return later->Supersedes(*event); }))
+            settings.push_back(event);
+    }
+    for (const CEvent* setting : settings) {
+        const CEvent* first = FindLastUpTo(source, sourceTick);
+        while (first && !first->Supersedes(*setting))
+            first = first->GetPrevious();
+        if (first) {
+            if (!first->IsDuplicateOf(*setting))
+                first->CopyTo(nullptr, &stream, tick - first->GetTick());
+        } else if (const auto* lane = As<CEventContinuous>(setting)) {
+            const CRuntimeClass& kind = lane->GetRuntimeClass();
+            const int usual = GetContinuousValueRange(kind, lane->GetSubtype()).defaultValue;
+            if (lane->GetValue() != usual)
+                CEventContinuous::CreateContinuousEvent(nullptr, kind, lane->GetSubtype(), &stream,
+                                                        tick, usual, false);
+        } else {
+            const InstrumentSettings& sound = pair.from->GetInstrument();
+            new SoundChange(nullptr, &stream, tick, SoundChange::BankProgram, sound.bank,
+                            sound.program, nullptr);
+        }
+    }
+}
+
 }
 
 void CSong::AppendMeasureLike(const CConductor& source, int index)
@@ -269,8 +314,11 @@ try {
             pass = std::max(pass, ++passes[i]);
         }
         const int startTick = played.LocationToTicks(CLocation(segment.segmentStart));
-        new CEventTempo(nullptr, conductor.GetEventStream(),
-                        conductor.LocationToTicks(CLocation(written)),
+        const int writtenTick = conductor.LocationToTicks(CLocation(written));
+        for (const TrackPair& pair : pairs)
+            if (written > 0)
+                SetAsAtFirst(pair, startTick, writtenTick);
+        new CEventTempo(nullptr, conductor.GetEventStream(), writtenTick,
                         played.GetTempoAt(startTick).tempo);
 
         CTrack::RangeCopy range;

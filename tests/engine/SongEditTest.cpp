@@ -1,3 +1,4 @@
+#include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/engrave/marks/EngraveSlur.h"
 #include "engine/model/Clipboard.h"
 #include "engine/model/SongFile.h"
@@ -5,6 +6,7 @@
 #include "engine/model/conductor/PickupBeatsOptions.h"
 #include "engine/model/conductor/PlayOrder.h"
 #include "engine/model/events/EventControlChange.h"
+#include "engine/model/events/EventInstrumentSoundChange.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/tracks/TrackAttacks.h"
@@ -297,6 +299,36 @@ TEST_F(CopyTest, RepeatsAreWrittenOut)
     EXPECT_EQ(SongToBytes(song), before);
     EXPECT_EQ(written.GetConductor()->GetMeasureCount(), 6);
     EXPECT_EQ(NotesOf(*written.GetTracks()[1]), "0:60 1920:61 3840:60 5760:61 7680:62 9600:63 ");
+}
+
+TEST_F(CopyTest, EachWrittenOutPassBeginsWithItsOwnSettings)
+{
+    song.GetConductor()->SetRepeatEnd(1, true);
+    CEventStream* stream = track->GetEventStream();
+    const auto set = [stream](int tick, int controller, int value) {
+        new CEventControlChange(nullptr, stream, tick, controller, value);
+    };
+    set(0, CEventControlChange::Volume, 100);
+    set(1920, CEventControlChange::Volume, 20); // faded out
+    set(1920, CEventControlChange::Sustain, 127);
+    set(3840, CEventControlChange::Sustain, 0); // behind the repeat, as all that follows
+    set(3840, CEventControlChange::Pan, 10);
+    using SoundChange = CEventInstrumentSoundChange;
+    new SoundChange(nullptr, stream, 1920, SoundChange::BankProgram, 0, 71, nullptr);
+    CreateInstrumentSoundChangeEngraves(*track, nullptr);
+
+    CSong written({}, nullptr);
+    ASSERT_TRUE(written.CopyContentsFrom(song)) << GetLastWarning().text;
+    std::string settings;
+    for (const CEvent* event = written.GetTracks()[1]->GetEventStream()->FindAt(3840);
+         event && event->GetTick() == 3840; event = event->GetNext()) {
+        if (const auto* control = As<CEventControlChange>(event))
+            settings += std::to_string(control->GetController()) + '=' +
+                        std::to_string(control->GetValue()) + ' ';
+        else if (const auto* change = As<SoundChange>(event))
+            settings += "sound " + std::to_string(change->GetProgram()) + ' ';
+    }
+    EXPECT_EQ(settings, "sound 0 64=0 7=100 ");
 }
 
 TEST_F(CopyTest, TemplatesAreShortAndEmpty)
