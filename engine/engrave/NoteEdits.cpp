@@ -633,11 +633,14 @@ void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
     std::map<CTrack*, CStretch> stretches;
     for (const CEngraveNote* note : notes) {
         const CEngraveOrnament* ornament = FindOrnamentOf(*note);
-        if (voice == LowerVoice &&
-            ((ornament && !ornament->IsInLowerVoice()) || IsGraceNote(*note)))
+        const CGraceNoteGroups groups(*note->GetTrackMeasure());
+        const bool isGrace = groups.IsGraceNote(*note);
+        if (voice == LowerVoice && ((ornament && !ornament->IsInLowerVoice()) || isGrace))
             Refuse("An ornamented note cannot be reassigned to lower voice.");
         if (voice != LowerVoice && ornament && ornament->IsInLowerVoice())
             Refuse("An ornamented note cannot leave the lower voice.");
+        if (isGrace && !groups.Find(note->GetLocation())->IsOnBeat())
+            continue; // it is written with its main note
         const CLocation start = ornament ? ornament->GetStartLocation() : note->GetLocation();
         const CLocation end = ornament ? ornament->GetEndLocation() : note->GetNotatedEnd();
         const auto [entry, isNew] = stretches.insert({ note->GetTrack(), { start, end } });
@@ -665,6 +668,8 @@ void SetVoiceOfNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& notes
     if (voice != SingleVoice) {
         GiveTuplets(undo, tuplets, voice);
         for (CEngraveNote* note : notes) {
+            if (!note->GetSlice()->FindZoneOfVoice(voice))
+                continue; // a grace note in front of the two voices
             note->SetVoiceInZone(undo, voice);
             note->GetSlice()->MoveArticulationsToNotes(undo);
         }

@@ -2,6 +2,7 @@
 #include "engine/engrave/OrnamentNotes.h"
 #include "engine/engrave/marks/EngraveArticulation.h"
 #include "engine/engrave/marks/EngraveDynamicMark.h"
+#include "engine/engrave/marks/EngraveGraceNoteGroup.h"
 #include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/tracks/TrackAttacks.h"
@@ -132,6 +133,24 @@ TEST(NoteEdits, TripletAndOtherValuesStayInTheirVoices)
         });
         EXPECT_EQ(refusal.value_or(""), refusals[voice]);
         EXPECT_EQ(music.Zones(), "0/1x3 0/2 480/1");
+    }
+}
+
+TEST(NoteEdits, TheNoteBeforeAGraceNoteStaysWhole)
+{
+    for (const bool onBeat : { false, true }) {
+        MusicText music("72@0+480 74@480+450 84@930+30 76@960+960");
+        auto* group = CreateGraceNoteGroup(*music.track, nullptr, NE::CLocation(0, 930),
+                                           NE::CLocation(0, 960), false, 3, true);
+        ASSERT_TRUE(group);
+        if (onBeat)
+            group->ConvertType(nullptr, true);
+        EXPECT_FALSE(EditSong(music.song, "Test", [&](CUndoManager* undo) {
+            SetVoiceOfNotes(undo, CollectNotesInRange(*music.track, group->GetStartLocation(),
+                                                      NE::CLocation(1)),
+                            NE::UpperVoice);
+        }));
+        EXPECT_EQ(music.Zones(), "0 960/1 960/2") << onBeat;
     }
 }
 
