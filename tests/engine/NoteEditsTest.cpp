@@ -146,9 +146,10 @@ TEST(NoteEdits, TheNoteBeforeAGraceNoteStaysWhole)
         if (onBeat)
             group->ConvertType(nullptr, true);
         EXPECT_FALSE(EditSong(music.song, "Test", [&](CUndoManager* undo) {
-            SetVoiceOfNotes(undo, CollectNotesInRange(*music.track, group->GetStartLocation(),
-                                                      NE::CLocation(1)),
-                            NE::UpperVoice);
+            SetVoiceOfNotes(
+                undo,
+                CollectNotesInRange(*music.track, group->GetStartLocation(), NE::CLocation(1)),
+                NE::UpperVoice);
         }));
         EXPECT_EQ(music.Zones(), "0 960/1 960/2") << onBeat;
     }
