@@ -505,7 +505,7 @@ void ConvertToTuplet(CTrack& track, CUndoManager* undo, const TupletRequest& req
     MoveToTargets(undo, measure, start, members);
     measure.FitNotesToTupletZones(undo, start, end, request.voice);
     measure.AdjustNotatedLengths(undo, start, end, request.voice,
-                                 { request.adjustLengths, true, 1920 });
+                                 { request.adjustLengths, false, 1920 });
     measure.RefreshRange(undo, start, end);
     measure.SetNeedsEngraving(undo);
 }
