@@ -138,15 +138,17 @@ void CheckLeavesOthersAlone(const Span& span, const Span& ownTuplets, const CTra
     for (const Member& member : members)
         if (member.note)
             selected.insert(GetWrittenSpan(*member.note).start);
-    const CGraceNoteGroups graceNotes(measure); // these go along
+    const CGraceNoteGroups graceNotes(measure);
     for (const CEngraveNote* piece : CollectNotesInRange(*measure.GetTrack(), start, end)) {
+        if (piece->GetVoice() == voice && graceNotes.IsGraceNote(*piece))
+            Refuse("Grace notes are written without tuplets.");
         const CWrittenSpan note = GetWrittenSpan(*piece->GetFirstPieceOfEvent());
         const CTrackMeasureZone* zone = piece->GetZone();
         const bool isInOwnTuplet = zone && zone->IsTuplet() &&
                                    zone->GetStart().ToUnits() >= ownTuplets.start &&
                                    zone->GetStart().ToUnits() < ownTuplets.end;
         if (piece->GetVoice() == voice && !selected.contains(note.start) && !isInOwnTuplet &&
-            !graceNotes.IsGraceNote(*piece) && (note.start >= start || note.end < end))
+            (note.start >= start || note.end < end))
             RefuseGroup();
     }
 }

@@ -625,6 +625,10 @@ TEST_F(NotesTool, TupletTakesTheStretchThatHoldsTheSelection)
           { 72, 74 },
           "33",
           "Selected notes cannot be grouped into tuplet." },
+        { "72@0-240 74@240-450 79@450-480 76@480-960",
+          { 72, 74, 76 },
+          "33",
+          "Grace notes are written without tuplets." },
     };
     for (const auto& c : cases) {
         Play({ c.played });
