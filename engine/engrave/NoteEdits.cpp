@@ -92,9 +92,13 @@ void ChangePlainNotes(CUndoManager* undo, const std::vector<CEngraveNote*>& note
                 note = track.FindNoteAt(before, pitch, AnyVoice);
             if (!note)
                 continue;
-            const CEngraveNote& changed = step(*note);
+            const int attack = note->GetAttackTick();
+            CEngraveNote& changed = step(*note);
             chord.track = changed.GetTrack();
             chord.start = changed.GetLocation();
+            if (chord.ornament) // the others of its notes are played where they are written
+                changed.SetAttackTick(
+                    undo, attack + track.GetConductor()->GetTicksBetween(before, chord.start));
             // Without its ornament it was another one than was selected.
             for (CScore* score : shownIn)
                 for (const CEngraveNote* piece : selected)

@@ -223,6 +223,7 @@ TEST(NoteEdits, KeepSpellingAndOrnament)
     ASSERT_TRUE(trill);
     EXPECT_EQ(trill->GetSpanTicks(), 480);
     EXPECT_EQ(music.Find(61, 0, 960)->GetSpellingChoice()->choice, 1);
+    EXPECT_EQ(music.Find(61, 0, 960)->GetAttackTick(), 960); // as the rest of the trill
     edit([&](CUndoManager* undo) { SetLength(undo, Find(music, { { 61, 960 } }), 960); });
     trill = FindEngraveOrnamentAt(*music.track, NE::CLocation(0, 960), true);
     ASSERT_TRUE(trill);
