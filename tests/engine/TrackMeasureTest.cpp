@@ -236,6 +236,17 @@ TEST(Conductor, LongNoteHeldOverTheBarlineStaysSoWhenMeasuresComeBehindIt)
     EXPECT_EQ(Played(*song.track), "50:0-11530 60:13440-13920");
 }
 
+TEST(Conductor, AChangeOfMeterKeepsClefsAndTheirAbsence)
+{
+    MusicText song("60@0+480");
+    song.track->SetClefForMeasures(nullptr, 0, 1, ClefNone);
+    song.track->SetClefForMeasures(nullptr, 2, 7, ClefBass);
+    song.song.GetConductor()->ChangeMeter(nullptr, 0, 7, CMeterDef(2, 4));
+    EXPECT_EQ(song.track->GetMeasureStart(0).clef, ClefNone);
+    EXPECT_EQ(song.track->GetMeasureStart(3).clef, ClefNone);
+    EXPECT_EQ(song.track->GetMeasureStart(4).clef, ClefBass);
+}
+
 TEST(Conductor, EndingsAndRepeatsGoAlongWithTheirMeasures)
 {
     MusicText song;

@@ -215,7 +215,7 @@ void CLiftedMusic::RememberStarts()
         const CMeasureStart start = m_track.GetMeasureStart(i);
         const int tick = m_conductor.LocationToTicks(CLocation(i));
         m_starts.emplace_back(tick, start);
-        if (start.clef != inForce)
+        if (i == m_first || start.clef != inForce)
             m_clefs.push_back({ tick, start.clef });
         inForce = start.clef;
         const CTrackMeasure* measure = m_track.FindTrackMeasure(i);
