@@ -19,7 +19,10 @@
 #include <QLocale>
 #include <QRegularExpression>
 
+#include <sys/file.h>
+
 #include <algorithm>
+#include <cerrno>
 
 using namespace std::chrono_literals;
 
@@ -61,10 +64,23 @@ static const CCommands commands = {
 
 // ---------------------------------------------------------------------------------------------
 
-static void MarkAsUnsaved(const std::string& copy)
+// Returns false if another program holds the lock, also on another machine that shares the folder. The
+// lock ends with the program, whatever ends it.
+static bool Lock(const QFile& mark)
 {
-    (void)QFile(QString::fromStdString(copy) + MarkEnd).open(QIODevice::WriteOnly);
-    QFile::remove(QString::fromStdString(copy) + DeclinedEnd);
+    return flock(mark.handle(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+void CAutoSave::MarkAsUnsaved(CCopy& copy)
+{
+    const QString path = QString::fromStdString(copy.path), mark = path + MarkEnd;
+    if (!copy.mark.isOpen() || !QFile::exists(mark)) { // somebody may have tidied up
+        copy.mark.close();
+        copy.mark.setFileName(mark);
+        if (copy.mark.open(QIODevice::WriteOnly))
+            Lock(copy.mark);
+    }
+    QFile::remove(path + DeclinedEnd);
 }
 
 // Returns whether a copy of that name may hold work that is in no other file.
@@ -226,7 +242,7 @@ try {
     if (copy.path.empty())
         copy.path = ChoosePath(song);
     QDir().mkpath(QString::fromStdString(m_folder)); // somebody may have tidied up
-    MarkAsUnsaved(copy.path);
+    MarkAsUnsaved(copy);
     copy.writing = WriteCopy(NE::SongToBytes(*song.GetSong()), copy.path, when);
     song.GetSong()->SetModifiedSinceAutoSave(false);
     if (!m_followsChanges)
@@ -331,8 +347,9 @@ void CAutoSave::Adopt(CBVDoc& song, const std::string& path)
     const auto isIts = [&](const auto& copy) { return copy.second.path == path; };
     if (std::any_of(m_copies.begin(), m_copies.end(), isIts))
         return; // the song that it belongs to is open as well
-    m_copies[&song].path = path;
-    MarkAsUnsaved(path);
+    CCopy& copy = m_copies[&song];
+    copy.path = path;
+    MarkAsUnsaved(copy);
 }
 
 void CAutoSave::OfferLostSongs()
@@ -340,10 +357,13 @@ void CAutoSave::OfferLostSongs()
     QStringList lost;
     QString list;
     const QDir folder(QString::fromStdString(m_folder));
-    for (const QString& mark : folder.entryList({ "*" + CopyEnd + MarkEnd }, QDir::Files)) {
-        const QFileInfo copy(folder, mark.chopped(MarkEnd.size()));
+    for (const QString& name : folder.entryList({ "*" + CopyEnd + MarkEnd }, QDir::Files)) {
+        QFile mark(folder.filePath(name));
+        if (mark.open(QIODevice::ReadWrite) && !Lock(mark))
+            continue; // the song is open in a program that runs
+        const QFileInfo copy(folder, name.chopped(MarkEnd.size()));
         if (!copy.exists()) {
-            QFile::remove(folder.filePath(mark)); // it ended before the copy was written
+            mark.remove(); // it ended before the copy was written
             continue;
         }
         lost += copy.filePath();

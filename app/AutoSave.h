@@ -1,4 +1,5 @@
 #pragma once
+#include <QFile>
 #include <QTimer>
 
 #include <chrono>
@@ -14,9 +15,9 @@ class CBVDoc;
 // the copy before it stays until the new one is complete, and also when the new one would not open.
 //
 // A marker file lies beside each copy whose changes are in no other file. The marker is deleted
-// when the song is saved or closed, so the markers that the program finds at its start belong to
-// lost songs. A lost song that the user does not open gets another marker, which keeps later copies
-// from taking its name.
+// when the song is saved or closed, and locked as long as the program runs, so the markers without a
+// lock that the program finds at its start belong to lost songs. A lost song that the user does not open
+// gets another marker, which keeps later copies from taking its name.
 class CAutoSave : public QObject
 {
 public:
@@ -53,6 +54,7 @@ private:
     struct CCopy
     {
         std::string path;
+        QFile mark;                       // open and locked while the copy is needed
         std::future<std::string> writing; // gives the error text; empty on success
         bool isDue = false;
     };
@@ -62,6 +64,7 @@ private:
     bool IsAway() const;
     bool IsPause() const;
     std::string ChoosePath(const CBVDoc& song) const;
+    static void MarkAsUnsaved(CCopy& copy);
     static void TellFailure(CBVDoc& song, const std::string& reason);
     void StartWriting(CBVDoc& song, CCopy& copy, std::launch when);
     static void TakeResult(CBVDoc& song, CCopy& copy);

@@ -135,6 +135,8 @@ TEST_F(AutoSave, SongsThatWereLostAreOfferedAndNeedAName)
 {
     NewSong("Sonata");
     SaveAll();
+    app->GetAutoSave()->OfferLostSongs();
+    EXPECT_EQ(messages, "") << "a second program on the same home leaves the first one's songs";
     // The program ends with no word.
     const fs::path lost = Path("lost");
     fs::copy(app->GetRecoverFolder(), lost);
