@@ -60,7 +60,13 @@ void CBVView::TurnPage(int step, PagePart part)
     PauseFollowingPlayback();
     const int x = horizontalScrollBar()->value();
     const KeptStaff staff = FindWorkedOnStaff();
-    if (!GoToPage(GetCurrentPage()->GetIndex() + step))
+    // By its measures, because a preview has the number of the page that was here before the last change.
+    const NE::CPage& shown = *GetCurrentPage();
+    const int next =
+        step > 0 ? shown.GetLastMeasureNumber() + 1 : shown.GetFirstMeasureNumber() - 1;
+    m_score->LayOutTo(next);
+    const NE::CPage* page = m_score->FindPageOfMeasure(next);
+    if (!page || !GoToPage(page->GetIndex()))
         return;
     horizontalScrollBar()->setValue(x);
     const NE::CSystem* first = GetCurrentPage()->GetFirstSystem();

@@ -314,6 +314,23 @@ TEST_F(ViewInput, GoingToAPlaceScrollsSidewaysToo)
     EXPECT_EQ(view().horizontalScrollBar()->value(), 0);
 }
 
+TEST_F(ViewInput, APageThatIsTurnedRightAfterAZoomIsTheNextOne)
+{
+    OpenPages();
+    for (const int step : { 1, -1 }) {
+        view().SetZoom(200);
+        view().GoToMeasure(100);
+        view().SetZoom(100);
+        const NE::CPage* page = view().GetCurrentPage();
+        const int next =
+            step > 0 ? page->GetLastMeasureNumber() + 1 : page->GetFirstMeasureNumber() - 1;
+        view().TurnPage(step);
+        page = view().GetCurrentPage();
+        EXPECT_LE(page->GetFirstMeasureNumber(), next);
+        EXPECT_GE(page->GetLastMeasureNumber(), next);
+    }
+}
+
 TEST_F(ViewInput, AClickColoursACollapsedRest)
 {
     view().Edit("Rests", [this](CUndoManager* undo) {
