@@ -88,9 +88,11 @@ void CRangeSelection::SelectStaff(NE::CTrack& track, bool extend)
 
 // -- With the mouse ---------------------------------------------------------------------------
 
-// The position after the one that was found, so that what stands there is inside.
+// The position after the one that was found, so that what stands there is inside: also all of a collapsed rest.
 static NE::CLocation EndOf(const NE::CFindLocationAtPoint& found)
 {
+    if (const NE::CMultiMeasureRest& rest = found.column->multiRest)
+        return NE::CLocation(rest.Last() + 1);
     const NE::CVerticalSlice* next =
         found.column->FindSliceAfter(found.location.slice, true, false);
     return next ? next->GetLocation() : NE::CLocation(found.location.measure + 1);

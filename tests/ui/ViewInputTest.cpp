@@ -331,7 +331,7 @@ TEST_F(ViewInput, APageThatIsTurnedRightAfterAZoomIsTheNextOne)
     }
 }
 
-TEST_F(ViewInput, AClickColoursACollapsedRest)
+TEST_F(ViewInput, ACollapsedRestIsClickedAndDraggedOverAsAWhole)
 {
     view().Edit("Rests", [this](CUndoManager* undo) {
         view().GetSong()->GetConductor()->AppendMeasures(undo, 4);
@@ -351,6 +351,10 @@ TEST_F(ViewInput, AClickColoursACollapsedRest)
     EXPECT_FALSE(isBlue());
     Click(*rest);
     EXPECT_TRUE(isBlue());
+
+    Drag(Where(*rest), Where(*rest) + QPoint(9, 0), Qt::ControlModifier);
+    const CRangeSelection::Region& region = view().GetRegion().Get();
+    EXPECT_EQ(region.to.measure - region.from.measure, rest->GetVerticalMeasure().multiRest.count);
 }
 
 TEST_F(ViewInput, TheGraphOfAControllerStepsWhereItsEventsAre)
