@@ -8,6 +8,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QLocale>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScreen>
@@ -172,6 +173,30 @@ TEST_F(Form, StaysOpenForAReason)
         return {};
     }));
     EXPECT_EQ(messages, "That is too slow.\nNobody can dance to this.\n");
+}
+
+TEST_F(Form, ADecimalIsTypedWithAPointOrAComma)
+{
+    const QLocale before;
+    for (const QLocale::Language language :
+         { QLocale::English, QLocale::German, QLocale::Arabic }) {
+        QLocale::setDefault(language);
+        for (const char* typed : { "15.5", "15,5" }) {
+            double width = 3;
+            CForm form("Paper");
+            form.Number("Left", width, { 0, 900, "mm", 2 });
+            WhenAsked([&](QDialog& dialog) {
+                auto& number = Field<QDoubleSpinBox>(dialog, "Left");
+                number.selectAll();
+                QTest::keyClicks(&number, typed);
+                dialog.accept();
+            });
+            EXPECT_TRUE(form.Ask());
+            EXPECT_EQ(width, 15.5)
+                << typed << " in " << QLocale::languageToString(language).toStdString();
+        }
+    }
+    QLocale::setDefault(before);
 }
 
 TEST_F(Form, FieldsFollowOthersAndChangesAreToldOnce)
