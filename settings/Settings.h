@@ -116,7 +116,7 @@ TEXT("Transcription", RhythmStyle, "?")
 
 // Counting in, and past the end
 SWITCH("SetupOptions", CountPartialStartMeasure, true)
-NUMBER("SetupOptions", FullMeasures, 2, 0, 99)
+NUMBER("SetupOptions", FullMeasures, 1, 0, 99) // before the first one that is played
 NUMBER("SetupOptions", AdditionalPickupBeats, 0, 0, 99)
 SWITCH("SetupOptions", CountHangoverBeats, true)
 NUMBER("SetupOptions", AdditionalHangoverMeasures, 1, 0, 99)

@@ -75,8 +75,9 @@ TEST_F(Settings, OlderFontsAreTakenOver)
 
 TEST_F(Settings, ReachNewSongs)
 {
+    EXPECT_EQ(NewSong().GetPickupBeatsOptions().Get().countInMeasures, 1) << "unless one chooses";
     StartWith("[ChordNames]\nDisplayAug=1\n[DurationAdjustment]\nt480=-40\n"
-              "[SetupOptions]\nTempoGraphMax=180\nPickupMeasureCountForPractice=3\n"
+              "[SetupOptions]\nTempoGraphMax=180\nFullMeasures=4\nPickupMeasureCountForPractice=3\n"
               "[PageSetupOptions]\n100th1000thInchesElseMillimeters=0\nFirstPageTopMargin=2500\n"
               "LeftMargin=-25536\n");
     NE::CSong& song = NewSong();
@@ -84,6 +85,7 @@ TEST_F(Settings, ReachNewSongs)
     EXPECT_EQ(song.GetNoteDurationAdjustmentTable().Lookup(480), -40);
     EXPECT_EQ(song.GetNoteDurationAdjustmentTable().Lookup(960), -30);
     EXPECT_EQ(song.GetTempoGraphRange().last, 180);
+    EXPECT_EQ(song.GetPickupBeatsOptions().Get().countInMeasures, 4);
     EXPECT_EQ(song.GetPickupBeatsOptions().Get().practiceCountInMeasures, 3);
     EXPECT_EQ(song.GetCurrentStaffArrangement()->GetPageSetup().topOfFirstPage, 2500);
     EXPECT_EQ(song.GetCurrentStaffArrangement()->GetPageSetup().left, 1250);
