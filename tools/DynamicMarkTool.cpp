@@ -60,6 +60,18 @@ constexpr CDynamic Dynamics[] = {
 };
 constexpr int Forte = 7;
 
+// The buttons that lead to the palettes of the letters, and the mark that each shows.
+constexpr struct
+{
+    const char* way;
+    int dynamic;
+} Buttons[] = {
+    { "DynamicsP", 4 },
+    { "DynamicsM", 5 },
+    { "DynamicsF", Forte },
+    { "DynamicsS", 12 },
+};
+
 // A letter chooses a mark, and typed again leads to the palette that it has elsewhere.
 struct CLetter
 {
@@ -95,6 +107,7 @@ public:
     bool Add(const CPlace& click) override;
     void EditSelection() override;
     Palette GetPaletteId() const override;
+    bool OnChosen(const std::string& command, char key) override;
     bool TakesLettersOf(const CCommandRow& command) const override;
     // In add mode, what a click adds; in select mode, what is selected.
     void Choose(int dynamic);
@@ -114,6 +127,8 @@ private:
 
     int m_dynamic = Forte;
     int m_place = BelowStaff;
+    bool m_isOfButton = false; // m_dynamic came with its palette
+    bool m_keepsMark = false;  // while a letter that is typed again leads to another palette
 };
 
 const CToolEntry entry([] { return std::make_unique<CDynamicMarkTool>(); });
@@ -230,6 +245,18 @@ bool CDynamicMarkTool::TakesLettersOf(const CCommandRow& command) const
                                     [&](const CLetter& row) { return row.palette == shown; });
 }
 
+bool CDynamicMarkTool::OnChosen(const std::string& command, char)
+{
+    for (const auto& button : Buttons) {
+        if (command == button.way && !m_keepsMark) {
+            SetNext(button.dynamic);
+            m_isOfButton = true;
+        }
+    }
+    return true;
+}
+
+// The M of "mp" has chosen mp already. Its P is not typed again, and doesn't lead away.
 void CDynamicMarkTool::TypeLetter(char letter)
 {
     CPaletteMgr& palettes = GetFrame().GetPaletteMgr();
@@ -237,10 +264,13 @@ void CDynamicMarkTool::TypeLetter(char letter)
     for (const CLetter& row : Letters) {
         if (row.palette != shown || row.letter != letter)
             continue;
-        if (row.dynamic && GetStateOf(row.dynamic) != 1)
+        if (row.dynamic && (GetStateOf(row.dynamic) != 1 || (IsAddMode() && m_isOfButton))) {
             Choose(row.dynamic);
-        else
-            palettes.SwitchTo(row.way);
+            return;
+        }
+        m_keepsMark = row.dynamic != 0;
+        palettes.SwitchTo(row.way);
+        m_keepsMark = false;
         return;
     }
 }
@@ -302,6 +332,7 @@ void CDynamicMarkTool::Choose(int dynamic)
 void CDynamicMarkTool::SetNext(int dynamic)
 {
     m_dynamic = dynamic;
+    m_isOfButton = false;
     if (m_place == BetweenStaves)
         return;
     const bool above = m_place == AboveChord || m_place == AboveStaff;

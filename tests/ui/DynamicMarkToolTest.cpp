@@ -48,7 +48,7 @@ TEST_F(DynamicMarks, LettersLeadThroughPalettesToTheMark)
     EXPECT_TRUE(Shown<NE::CDynamicMark>().empty());
 }
 
-TEST_F(DynamicMarks, ALetterTypedAgainLeadsToItsPalette)
+TEST_F(DynamicMarks, AButtonChoosesItsMarkAndALetterTypedAgainLeadsOn)
 {
     // The palette, what is typed in it, the mark that a click adds, and the palette shown then.
     struct
@@ -57,7 +57,8 @@ TEST_F(DynamicMarks, ALetterTypedAgainLeadsToItsPalette)
         int type;
         Palette shown;
     } cases[] = {
-        { "DynamicsP", "", 7, Palette::DynamicsP },  // a palette alone chooses no mark
+        { "DynamicsP", "", 4, Palette::DynamicsP },  // the mark that the button shows
+        { "DynamicsS", "", 12, Palette::DynamicsS }, //
         { "DynamicsM", "p", 5, Palette::DynamicsM }, // mp, typed in full
         // Only a repeated letter leads on, and keeps the mark.
         { "DynamicsM", "pp", 5, Palette::DynamicsP },
