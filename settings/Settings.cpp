@@ -49,7 +49,7 @@ static const char UnitsKey[] = "100th1000thInchesElseMillimeters";
 
 bool UsesInches()
 {
-    bool regional = QLocale::system().measurementSystem() != QLocale::MetricSystem;
+    const bool regional = QLocale::system().measurementSystem() == QLocale::ImperialUSSystem;
     return Stored().GetInt(PageSection, UnitsKey, regional);
 }
 
