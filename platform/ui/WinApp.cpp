@@ -79,6 +79,9 @@ static bool AreKeysHeldBack(QWidget* focus)
 // and again for its character. True when the toolkit's widget is not to see the event any more.
 static bool DeliverKey(QWidget* focus, const QKeyEvent& event)
 {
+    // An open menu hands the keys it has no use for to the menu bar.
+    if (QApplication::activePopupWidget() && qobject_cast<QMenuBar*>(focus))
+        return false;
     QPointer<QWidget> alive(focus);
     CKeyMessage key = KeyDownOf(event);
     auto* main = CWnd::FindAround<CMDIFrameWnd>(focus);

@@ -3,8 +3,8 @@
 #include "platform/core/Messages.h"
 
 #include <QApplication>
-#include <QDialog>
 #include <QTimer>
+#include <QWidget>
 
 #include <map>
 
@@ -76,8 +76,8 @@ bool CWnd::OnChar(const CKeyMessage&) { return false; }
 
 QWidget* ParentOf(QWidget* widget)
 {
-    // Dialogs and menus keep their keys to themselves.
-    if (dynamic_cast<QDialog*>(widget) || widget->windowType() == Qt::Popup)
+    // Other windows and menus keep their keys to themselves, but not a toolbar that was taken off.
+    if (widget->isWindow() && widget->windowType() != Qt::Tool)
         return nullptr;
     return widget->parentWidget();
 }

@@ -257,6 +257,15 @@ TEST_F(Frames, KeysComeInTwoSteps)
     EXPECT_FALSE(IsKeyDown('A'));
 }
 
+TEST_F(Frames, KeysOfOtherWindowsStayThere)
+{
+    QMainWindow setup(&frame, Qt::Dialog), toolbar(&frame, Qt::Tool);
+    QTest::keyClick(&setup, Qt::Key_K, Qt::ControlModifier);
+    EXPECT_EQ(Heard(), "");
+    QTest::keyClick(&toolbar, Qt::Key_K, Qt::ControlModifier);
+    EXPECT_EQ(Heard(), "V");
+}
+
 TEST_F(Frames, MessagesToClosedWindowsAreLost)
 {
     View()->PostMessage(1024);
