@@ -25,6 +25,7 @@
 static CWinApp* s_app;
 static CIdleWork* s_idle;
 static CKeyRepeats* s_repeats;
+static bool s_hasLeftMenus; // and pressed nothing since
 static QStringList s_arguments; // the toolkit's own list loses the bytes that are not UTF-8
 
 // -- The way of every event -------------------------------------------------------------------
@@ -131,6 +132,26 @@ static bool IsInput(const QObject& receiver, const QEvent& event)
            type == QEvent::Drop;
 }
 
+// When a menu closes, the toolkit leaves the keyboard with the menu bar until Esc is pressed once more.
+static void LeaveMenuBar()
+{
+    auto* bar = qobject_cast<QMenuBar*>(QApplication::focusWidget());
+    if (!bar || QApplication::activePopupWidget())
+        return;
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+    qApp->QApplication::notify(bar, &escape);
+    s_hasLeftMenus = true;
+}
+
+// Who is used to pressing Esc once more does not mean the song.
+static bool IsEscForMenuBar(const QEvent& event)
+{
+    const bool isKey = event.type() == QEvent::KeyPress;
+    return (isKey || event.type() == QEvent::MouseButtonPress) &&
+           std::exchange(s_hasLeftMenus, false) && isKey &&
+           static_cast<const QKeyEvent&>(event).key() == Qt::Key_Escape;
+}
+
 bool CGuiApplication::notify(QObject* receiver, QEvent* event)
 {
     if (!s_app || thread() != QThread::currentThread())
@@ -152,8 +173,12 @@ bool CGuiApplication::notify(QObject* receiver, QEvent* event)
         const bool closesMenu = type == QEvent::Hide && widget && widget->windowType() == Qt::Popup;
         if (type == QEvent::WindowBlocked || closesMenu)
             ForgetKeyState();
-        if (widget && type == QEvent::KeyPress &&
-            DeliverKey(widget, *static_cast<QKeyEvent*>(event)))
+        if (closesMenu)
+            QMetaObject::invokeMethod(this, LeaveMenuBar, Qt::QueuedConnection);
+        if (widget && IsEscForMenuBar(*event))
+            event->accept();
+        else if (widget && type == QEvent::KeyPress &&
+                 DeliverKey(widget, *static_cast<QKeyEvent*>(event)))
             event->accept();
         else if (widget && type == QEvent::ShortcutOverride && AreKeysHeldBack(widget))
             event->accept(); // also those that the toolkit acts on by itself, such as Ctrl+W

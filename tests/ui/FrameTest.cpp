@@ -177,6 +177,22 @@ protected:
         HandleAllEvents();
         return std::exchange(heard, {});
     }
+    void OpenMenu()
+    {
+        frame.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&frame));
+        View()->setFocus();
+        const QMenuBar& bar = *frame.menuBar();
+        QTest::mouseClick(frame.menuBar(), Qt::LeftButton, {},
+                          bar.actionGeometry(bar.actions()[0]).center());
+        ASSERT_TRUE(QApplication::activePopupWidget());
+    }
+    // As it comes from the keyboard: the window finds out whom it is for.
+    std::string Press(Qt::Key key, Qt::KeyboardModifiers with = {})
+    {
+        QTest::keyClick(frame.windowHandle(), key, with);
+        return Heard();
+    }
 
     CTestApp app;
     CTestFrame frame;
@@ -255,6 +271,22 @@ TEST_F(Frames, KeysComeInTwoSteps)
     QTest::keyPress(&menu, Qt::Key_A);
     EXPECT_FALSE(menu.isVisible());
     EXPECT_FALSE(IsKeyDown('A'));
+}
+
+TEST_F(Frames, KeysOfAMenuStayThereAndComeBackWithEsc)
+{
+    OpenMenu();
+    EXPECT_EQ(Press(Qt::Key_K, Qt::ControlModifier), "");
+    EXPECT_EQ(Press(Qt::Key_Escape), "");
+    EXPECT_EQ(Press(Qt::Key_A), "key 65 char a ");
+}
+
+TEST_F(Frames, ASecondEscIsForTheMenuBarToo)
+{
+    OpenMenu();
+    EXPECT_EQ(Press(Qt::Key_Escape), "");
+    EXPECT_EQ(Press(Qt::Key_Escape), "");
+    EXPECT_EQ(Press(Qt::Key_Escape), "key 27 char \x1b ");
 }
 
 TEST_F(Frames, KeysOfOtherWindowsStayThere)
