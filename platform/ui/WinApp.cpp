@@ -25,7 +25,7 @@
 static CWinApp* s_app;
 static CIdleWork* s_idle;
 static CKeyRepeats* s_repeats;
-static bool s_hasLeftMenus; // and pressed nothing since
+static bool s_hasLeftMenus;     // and pressed nothing since
 static QStringList s_arguments; // the toolkit's own list loses the bytes that are not UTF-8
 
 // -- The way of every event -------------------------------------------------------------------
