@@ -402,7 +402,7 @@ void CImportMidiFile::AddInformation(const std::string& line)
 }
 
 // Older karaoke files have their words as plain texts, without a mark; other programs write remarks
-// and numbers of their own that way. Words come in numbers, and most of them differ.
+// and numbers of their own that way. Words come in numbers, and most of them differ, or at least many.
 static bool AreWords(const MidiTrack& texts)
 {
     constexpr std::size_t fewestWords = 12;
@@ -414,7 +414,8 @@ static bool AreWords(const MidiTrack& texts)
             different.insert(text.GetText());
         }
     }
-    return count >= fewestWords && different.size() * 3 > count;
+    return count >= fewestWords &&
+           (different.size() * 3 > count || different.size() >= fewestWords);
 }
 
 // Some files have the words twice, as lyrics and as texts for older players.

@@ -107,6 +107,9 @@ TEST(ImportMidi, WordsThatNobodySingsKeepTheirStaff)
 TEST(ImportMidi, OnlyWhatIsSungStandsUnderTheNotes)
 {
     const std::vector<std::string> words{ "Row ", "the ", "lit", "tle " };
+    std::vector<std::string> refrain(40, "la ");
+    for (char letter = 'a'; letter < 'm'; ++letter)
+        refrain.push_back({ letter, ' ' });
     const struct
     {
         std::vector<std::string> start, words;
@@ -114,6 +117,7 @@ TEST(ImportMidi, OnlyWhatIsSungStandsUnderTheNotes)
     } cases[] = {
         { { "@KMIDI KARAOKR FILE", "@TMy Boat" }, words, "", "" },
         { { "@LENGL", "By Nobody\n" }, words, "Reset Volume", "By Nobody" },
+        { {}, refrain, "", "" },
     };
     for (const auto& c : cases) {
         MidiTrack track;
