@@ -108,6 +108,9 @@ private:
         if (IsPlain(start, length))
             return;
         const bool divides = length >= Sixteenth;
+        const auto isPlainUpTo = [&](int attack) {
+            return HasAttackAt(start + attack) && IsPlain(start, attack);
+        };
         if (AllOn(start, length, 3))
             m_tuplets.push_back({ 3, start, length });
         else if (AllOn(start, length, 5))
@@ -116,9 +119,8 @@ private:
                  (!AllOn(start, length, 6) || IsPlain(start, length / 2) ||
                   IsPlain(start + length / 2, length / 2)))
             Halve(start, length);
-        else if (length > Eighth && HasAttackAt(start + length * 3 / 4) &&
-                 IsPlain(start, length * 3 / 4))
-            Halve(start, length); // quick notes after a dotted one
+        else if (length > Eighth && (isPlainUpTo(length * 3 / 4) || isPlainUpTo(length * 5 / 6)))
+            Halve(start, length); // quick notes after a dotted one, or the last of swung sixteenths
         else if (AllOn(start, length, 6) || AllOn(start, length, 12))
             m_tuplets.push_back({ 3, start, length });
         else if (CountAttacks(start, length) >= 5 && AllOn(start, length, 10))

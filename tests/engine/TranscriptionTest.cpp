@@ -139,6 +139,8 @@ TEST(Transcription, ExactPlayingIsTakenAtItsWord)
         // a syncope that is swung
         { 4, 4, "72@0-320 74@320-1280 72@1280-1440 74@1440-1920",
           "4 C5 v t3, 8 D5~ v t3, 4 D5~ v, 4 D5 v t3, 8 C5 v t3, 4 D5 v" },
+        // the last of four sixteenths that are swung
+        { 2, 4, "72@0-247 67@400-480 72@480-960", "8 C5 ^[, 8 r= t3, 16 G4 ^] t3, 4 C5 v" },
         // a key that is let go a little after the next one makes no second voice
         { 2, 4, "72@0-80 76@0-120 74@80-160 72@160-240 74@240-480 72@480-960",
           "16 C5 E5 v[ t3, 16 D5 v= t3, 16 C5 v= t3, 8 D5 v], 4 C5 v" },
