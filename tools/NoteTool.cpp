@@ -111,17 +111,22 @@ bool CNoteTool::FindMyObjectInSelection(const NE::CSelectedNotationList& selecti
 
 // -- Values and dots --------------------------------------------------------------------------
 
-// In a tuplet a note of an even length belongs to it too.
+int TupletOf(const Note& note)
+{
+    const NE::CTrackMeasureZone* zone = note.GetZone();
+    return zone ? zone->GetTupletKind() : 0;
+}
+
 NE::NoteValue ValueOf(const Note& note) { return NE::DecomposeDuration(GetWrittenLength(note)); }
 
-using ChangeValue = std::function<void(NE::NoteValue&)>;
+using ChangeValue = std::function<void(const Note&, NE::NoteValue&)>;
 
 void ChangeValues(CNotesTool& tool, const ChangeValue& change)
 {
     tool.ApplyToSelectedNotes("Set Note Duration", [&](CUndoManager* undo, const Notes& notes) {
         ChangeNoteTimes(undo, notes, NE::NoteOrder::FromFirst, [&](Note& note) -> Note& {
             NE::NoteValue value = ValueOf(note);
-            change(value);
+            change(note, value);
             SetWrittenLength(undo, note,
                              NE::DurationClassToUnits(value.valueClass, value.dots, value.tuplet));
             return note;
@@ -135,8 +140,9 @@ void SetValueClass(CNotesTool& tool, int valueClass)
     std::set<int> dots;
     for (const Note* note : tool.GetNotes())
         dots.insert(ValueOf(*note).dots);
-    ChangeValues(tool, [&](NE::NoteValue& value) {
+    ChangeValues(tool, [&](const Note& note, NE::NoteValue& value) {
         value.valueClass = valueClass;
+        value.tuplet = TupletOf(note); // whatever it is tied into
         if (dots.size() == 1)
             value.dots = 0;
     });
@@ -169,12 +175,6 @@ void RemoveTuplets(CNotesTool& tool)
                                       NE::RemoveTuplets(undo, GetTuplets(notes));
                                   }))
         tool.GetView()->DeselectAll();
-}
-
-int TupletOf(const Note& note)
-{
-    const NE::CTrackMeasureZone* zone = note.GetZone();
-    return zone ? zone->GetTupletKind() : 0;
 }
 
 bool IsInTuplet(CNotesTool& tool)
@@ -311,7 +311,7 @@ CCommandRow Dots(int dots, const char* name, const char* text, const char* lette
     return Row(
         name, text, letters, picture,
         [dots](CNotesTool& tool) {
-            ChangeValues(tool, [dots](NE::NoteValue& value) { value.dots = dots; });
+            ChangeValues(tool, [dots](const Note&, NE::NoteValue& value) { value.dots = dots; });
         },
         [dots](const Note* note) { return ValueOf(*note).dots == dots; });
 }

@@ -131,6 +131,18 @@ TEST_F(NotesTool, WritesWhatIsTyped)
     }
 }
 
+TEST_F(NotesTool, ANoteThatIsTiedIntoATripletGetsAPlainValue)
+{
+    const std::string others = " 74@640+160 76@800+160 60@960+960";
+    for (const auto& [keys, length] :
+         { std::pair{ "4", "480" }, { "8", "240" }, { "22", "960" } }) {
+        Play({ "72@0-640 74@640-800 76@800-960 60@960-1920" });
+        Select({ 72 });
+        Do(keys);
+        EXPECT_EQ(Notes(), std::string("72@0+") + length + others);
+    }
+}
+
 // What lasts across the middle is tied there.
 TEST_F(NotesTool, TupletsAreDividedAndJoined)
 {
