@@ -66,7 +66,7 @@ void CBracket::Draw(CNotateDC& dc)
     const Ends ends = GetEnds(dc, staves);
     if (GetEngraveBracket()->GetKind() == CEngraveBracket::Square)
         dc.DrawBracket(ends.top, ends.bottom, GetStateFlags());
-    else if (staves.top != staves.bottom)
+    else
         dc.DrawBrace(ends.top, ends.bottom, GetStateFlags());
 }
 

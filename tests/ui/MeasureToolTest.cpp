@@ -248,6 +248,12 @@ TEST_F(MeasureTools, BracketsAreDrawnOverStaves)
     EXPECT_EQ(LastEdit(), "Change Bracket Type");
     QTest::keyClick(&view(), Qt::Key_Delete);
     EXPECT_TRUE(Shown<NE::CBracket>().empty());
+
+    QTest::keyClick(&view(), Qt::Key_Return);
+    Type("{");
+    Click(*Chords()[2]); // a brace at one staff
+    ASSERT_EQ(Shown<NE::CBracket>().size(), 1u);
+    EXPECT_FALSE(view().GetRectInWindow(*Shown<NE::CBracket>()[0]).isEmpty());
 }
 
 TEST_F(MeasureTools, MeasuresAreTakenOut)
