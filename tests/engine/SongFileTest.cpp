@@ -288,6 +288,14 @@ TEST(SongFile, PutsNothingAboveAMeasure)
     EXPECT_EQ(damaged->GetTracks()[1]->GetTrackMeasure(0)->GetParent(), nullptr);
 }
 
+TEST(SongFile, RefusesAChordBeforeItsMeasure)
+{
+    const SongPtr song = MakeFullSong();
+    CTrackMeasureSlice* chord = song->GetTracks()[1]->GetFirstSlice();
+    chord->MoveToMeasure(nullptr, chord->GetTrackMeasure(), CSlice(-480));
+    EXPECT_FALSE(Load(SongToBytes(*song)));
+}
+
 // A newer program may have made it, or a byte may be damaged.
 TEST(SongFile, LosesOnlySignsWithValuesThatNobodyKnows)
 {

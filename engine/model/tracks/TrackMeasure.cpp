@@ -637,7 +637,7 @@ void CTrackMeasure::CheckLoaded(CLoadedParts& parts) const
     for (auto* zone = m_firstZone; zone; zone = zone->GetNext())
         parts.Add(zone, zone->GetParent() == this);
     for (auto* slice = m_firstSlice; slice; slice = slice->GetNext()) {
-        require(slice->GetParent() == this);
+        require(slice->GetParent() == this && slice->GetPosition().numerator >= 0);
         require(!slice->GetNext() || slice->GetPosition() < slice->GetNext()->GetPosition());
         slice->CheckLoaded(parts);
     }
