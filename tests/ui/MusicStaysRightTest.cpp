@@ -198,6 +198,8 @@ void AddStretch(Sound& result, const Sound& sound, int from, int to, int at)
         if (cutBefore && !note.unwritten)
             note.attack = from;
         note.anyRelease |= cutBefore || note.end > to || note.attack + at < from;
+        // A key that is held for measures beyond its note is let go with what is played there.
+        note.anyRelease |= note.release > note.end + 4 * CSlice::Whole;
         // Grace notes at a seam go with their main note, or stay where they are played.
         if (leadsIn || (note.main == to && note.start < to))
             note.mayLack = note.anyRelease = true;
