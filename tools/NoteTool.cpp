@@ -405,6 +405,11 @@ const CCommands others = {
       .run =
           [](CNotesTool& tool) {
               tool.GetToolMgr().FindToolByCommand("Ties").SendCommand("CollapseTie");
+          },
+      .checked =
+          [](CNotesTool& tool) {
+              CTool& ties = tool.GetToolMgr().FindToolByCommand("Ties");
+              return ties.QueryCommand("CollapseTie").check.value_or(0);
           } },
     { .name = "AccentMark",
       .text = "Accent mark",

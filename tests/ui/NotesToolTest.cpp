@@ -800,6 +800,7 @@ TEST_F(NotesTool, TiesCollapseOneByOne)
     Do("ct");
     EXPECT_EQ(values(), "960 240 ");
     EXPECT_EQ(Hand(1).GetSliceVoice({}, 0)->GetCollapsedTieLength(), 960);
+    EXPECT_EQ(app->GetMainFrame()->QueryCommand("CollapseTie").check, 1);
 }
 
 TEST_F(NotesTool, AFermataIsNotCollapsedAway)
