@@ -316,6 +316,9 @@ TEST_F(TextTools, FontStepsAndArrowsAreUndoneTogether)
         return NE::CMIText(*Shown<NE::CFreeText>()[0]).GetFontDescription().size;
     };
     const int before = size();
+    WhenAsked([](QDialog& dialog) { dialog.accept(); }); // it has the font of all such texts
+    frame().SendCommand("TextFont");
+    EXPECT_EQ(EditCount(), 1u);
     Type("++");
     EXPECT_GT(size(), before);
     EXPECT_EQ(EditCount(), 2u);

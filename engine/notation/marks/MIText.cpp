@@ -84,7 +84,10 @@ void CMIText::SetFont(CUndoManager* undo, CFontDescription font)
 
 void CMIText::SetFontOfRole(CUndoManager* undo)
 {
-    WithEngrave(m_owner, [&](auto& engrave) { engrave.SetFontIndex(undo, 0); });
+    WithEngrave(m_owner, [&](auto& engrave) {
+        if (engrave.GetFontIndex())
+            engrave.SetFontIndex(undo, 0);
+    });
 }
 
 CMIText::Font CMIText::GetFont() const
