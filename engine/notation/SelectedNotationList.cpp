@@ -1,5 +1,7 @@
 #include "engine/notation/SelectedNotationList.h"
 
+#include "engine/layout/Staff.h"
+#include "engine/layout/System.h"
 #include "engine/model/EngineHost.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/notation/Chord.h"
@@ -284,6 +286,8 @@ void CSelectedNotationList::Show(const CNotationPtr& handle, bool selected) cons
     CNotation* object = handle.GetNotation();
     if (!object)
         return;
+    if (object->IsKindOf(CSystem::Class) || object->IsKindOf(CStaff::Class))
+        object->GetSystem()->MakeImpliedRests(); // blank measures, too, show that they are selected
     Highlight(*object, CNotation::Selected, selected);
     if (auto* head = As<CNoteHead>(object))
         ShowTieChain(*head, selected);
