@@ -226,15 +226,16 @@ void CBVView::PaintRegion(QPainter& painter) const
 {
     const auto dc = CreateNotateDC(nullptr);
     const auto [first, last, from, to] = m_region.Get();
+    QRegion shaded; // those of two lines may overlap
+    for (const CRect& rect :
+         GetCurrentPage()->GetRangeSelectionRects(*dc, { first, last, from, to }))
+        shaded += QRect(QPoint(dc->ToPixelsX(rect.left), dc->ToPixelsY(rect.top)),
+                        QPoint(dc->ToPixelsX(rect.right), dc->ToPixelsY(rect.bottom)));
     painter.save();
     painter.scale(1 / devicePixelRatioF(), 1 / devicePixelRatioF());
     painter.setCompositionMode(QPainter::CompositionMode_Multiply);
-    for (const CRect& rect :
-         GetCurrentPage()->GetRangeSelectionRects(*dc, { first, last, from, to })) {
-        const QRect pixels(QPoint(dc->ToPixelsX(rect.left), dc->ToPixelsY(rect.top)),
-                           QPoint(dc->ToPixelsX(rect.right), dc->ToPixelsY(rect.bottom)));
-        painter.fillRect(pixels.translated(GetPageOrigin()), QColor(RegionShade));
-    }
+    for (const QRect& rect : shaded.translated(GetPageOrigin()))
+        painter.fillRect(rect, QColor(RegionShade));
     painter.restore();
 }
 
