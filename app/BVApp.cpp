@@ -61,11 +61,12 @@ public:
     bool m_reportErrors = false;
 };
 
-// Of an X session only its manager tells, and simple ones have none.
+// Of an X session only its manager tells, which gives the program an id. Simple ones have none, or one that
+// does not answer.
 static bool IsEndOfSessionTold()
 {
     if (QGuiApplication::platformName() == "xcb")
-        return qEnvironmentVariableIsSet("SESSION_MANAGER");
+        return !qApp->sessionId().isEmpty();
     return !IsOnWayland();
 }
 
