@@ -15,6 +15,8 @@
 #include <QPainter>
 #include <QPushButton>
 #include <QScrollBar>
+#include <QStyleOption>
+#include <QStylePainter>
 #include <QVBoxLayout>
 
 static constexpr int PageWidth = 720;
@@ -54,12 +56,32 @@ static QLabel* Heading(const char* text)
     return label;
 }
 
+namespace {
+
+// Many styles don't show that the keyboard is at a flat button.
+class CFlatButton : public QPushButton
+{
+protected:
+    void paintEvent(QPaintEvent* event) override
+    {
+        QPushButton::paintEvent(event);
+        if (!hasFocus())
+            return;
+        QStyleOptionFocusRect frame;
+        frame.initFrom(this);
+        QStylePainter(this).drawPrimitive(QStyle::PE_FrameFocusRect, frame);
+    }
+};
+
+}
+
 // All of it can be clicked: a picture, a text, and a quiet word at the right.
 static QPushButton* Row(const std::string& picture, const QString& text, const QString& quiet,
                         CCommandId command)
 {
-    auto* row = new QPushButton;
+    auto* row = new CFlatButton;
     row->setFlat(true);
+    row->setAutoDefault(true); // Enter presses it, too
     row->setMinimumHeight(34);
     row->setAccessibleName(text);
     auto* layout = new QHBoxLayout(row);

@@ -65,6 +65,19 @@ TEST_F(Shell, MidiFilesBecomeSongsBesideThem)
     EXPECT_EQ(messages, "");
 }
 
+TEST_F(Shell, EnterOpensARecentSongOnTheStartPage)
+{
+    Open(WriteMidi("tune.mid"));
+    app->GetDocManager()->CloseAllDocuments();
+    HandleAllEvents();
+    for (auto* button : app->GetMainFrame()->findChildren<QPushButton*>()) {
+        if (button->accessibleName() == "tune")
+            QTest::keyClick(button, Qt::Key_Return);
+    }
+    HandleAllEvents();
+    EXPECT_TRUE(app->GetMainFrame()->GetActiveSongDocument());
+}
+
 static void Edit(CBVDoc& document)
 {
     NE::CSong& song = *document.GetSong();
