@@ -91,7 +91,7 @@ static void SetUpPractice(CBVView& view)
     NE::CLocation to = std::min(until.value_or(end), end);
     bool toEnd = to == end;
     if (toEnd)
-        to = NE::CLocation(std::max(end.measure - 1, 0));
+        to = NE::CLocation(end.measure);
     NE::CPickupBeatsOptions::Values pickup = song.GetPickupBeatsOptions().Get();
     bool start = false;
 

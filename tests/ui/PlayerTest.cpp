@@ -25,6 +25,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDoubleSpinBox>
 #include <QScrollBar>
 #include <QSpinBox>
 #include <QTest>
@@ -257,7 +258,11 @@ TEST_F(Player, LoopsLieBetweenRehearsalMarks)
     for (NE::CBarline* barline : NE::CollectDescendents<NE::CBarline>(*view->GetCurrentPage()))
         if (barline->IsAtMeasureEnd())
             view->GetScore()->GetSelection().AddNotation(*barline);
-    WhenAsked([](QDialog& dialog) { dialog.accept(); });
+    WhenAsked([](QDialog& dialog) {
+        EXPECT_EQ(Field<QDoubleSpinBox>(dialog, "To the beginning of").value(), 2)
+            << "the last one, for who doesn't want to go to the end";
+        dialog.accept();
+    });
     Run("PracticeSetup");
     EXPECT_EQ(view->practice.GetFrom(*view->GetSong()), NE::CLocation(1))
         << "between the selected barlines";
