@@ -76,6 +76,16 @@ TEST_F(Player, CursorFollowsTheMusicAndPlayingGoesOnFromThere)
     EXPECT_EQ(view->GetPlaybackPosition().measure, 1);
     Run("StartOrEndPlayback"); // at the end: from the beginning
     EXPECT_EQ(view->GetPlaybackPosition(), NE::CLocation());
+    Run("StartOrEndPlayback");
+    ASSERT_TRUE(view->Edit("End after the first measure", [&](CUndoManager* undo) {
+        view->GetSong()->GetConductor()->SetBranchInstruction(
+            undo, NE::BranchList::InEffect, 0, 1, NE::CBranchInstruction::EndOfSong, {});
+    }));
+    Run("StartOrEndPlayback");
+    EXPECT_TRUE(WaitFor([&] { return !app->IsPlaying(); }));
+    EXPECT_EQ(view->GetPlaybackPosition(), NE::CLocation(0, 1440));
+    Run("StartOrEndPlayback");
+    EXPECT_EQ(view->GetPlaybackPosition(), NE::CLocation());
 }
 
 TEST_F(Player, TheArrowAtThePlaceDoesNotCoverTheNoteThatSounds)

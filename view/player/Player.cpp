@@ -226,6 +226,15 @@ void CPlayer::TellProblem()
         ShowStatus("This computer has no sound output that can be used: the music plays silently.");
 }
 
+// Whether an instruction ends the music with this measure.
+static bool IsEndOfSong(NE::CConductor& conductor, int measure)
+{
+    if (measure >= conductor.GetMeasureCount())
+        return false;
+    const auto* next = NE::CBranchWalker(measure).NextBranchInstruction(conductor, measure);
+    return next && next->target == NE::CBranchInstruction::EndOfSong;
+}
+
 bool CPlayer::PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick)
 {
     NE::CMidiDeviceConfig* config = m_midi.GetConfig();
@@ -243,8 +252,11 @@ bool CPlayer::PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick
     if (shownEnd < conductor.GetEndTick())
         endTick = std::min(endTick, shownEnd);
     NE::CLocation start = from;
+    const int heardEnd = !ignoresRepeats && IsEndOfSong(conductor, from.measure)
+                             ? conductor.LocationToTicks(NE::CLocation(from.measure + 1))
+                             : shownEnd;
     // Within the last beat nothing is left to hear.
-    if (conductor.LocationToTicks(from) >= shownEnd - conductor.GetLastMeter().GetBeatUnitLength())
+    if (conductor.LocationToTicks(from) >= heardEnd - conductor.GetLastMeter().GetBeatUnitLength())
         start = NE::CLocation(view.GetScore()->GetFirstMeasureNumber());
 
     m_view = &view;
