@@ -242,12 +242,14 @@ static const char BackupName[] = "MidiDevBackup.cfg", BackupFilter[] = "MIDI set
 
 void CMidiDeviceConfigFrameWnd::BackUp()
 {
-    const QString path = QFileDialog::getSaveFileName(
-        this, "Back Up", QDir::home().filePath(BackupName), BackupFilter);
-    if (path.isEmpty())
+    QFileDialog dialog(this, "Back Up", QDir::homePath(), BackupFilter);
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    dialog.setDefaultSuffix("cfg");
+    dialog.selectFile(BackupName);
+    if (!dialog.exec())
         return;
     try {
-        Manager().SaveToFile(path.toStdString());
+        Manager().SaveToFile(dialog.selectedFiles().front().toStdString());
         Manager().MarkModified(); // the program's own file is still to be written
     } catch (const CFileException& exception) {
         AfxMessageBox("The backup was not written: " + std::string(exception.what()));
