@@ -333,7 +333,7 @@ static CForm::Texts GetBankSelectNames()
 static bool AskForDevice(const char* title, std::string& name, NE::CMidiDevice::Settings& settings,
                          std::string& drums)
 {
-    constexpr int LongestDelay = 2000, MostBytes = 65535;
+    constexpr int LongestDelay = 2000, MostPieces = 999, MostBytes = 65535;
     const std::string before = name;
     CForm form(title);
     form.Text("Name", name);
@@ -342,12 +342,18 @@ static bool AskForDevice(const char* title, std::string& name, NE::CMidiDevice::
     form.Text("Drum channels", drums).Tip("For example 10, or 1,10");
     form.Number("Anticipate Playback Delay", settings.anticipation, { 0, LongestDelay, "ms" });
     form.Gap();
-    form.Check("Send system-exclusive messages", settings.sysEx.send);
-    const auto sends = [&] { return settings.sysEx.send; };
-    form.Number("In pieces of", settings.sysEx.bufferSize, { 16, MostBytes, "bytes" })
-        .EnabledIf(sends);
-    form.Number("Pause after each", settings.sysEx.delay, { 0, LongestDelay, "ms" })
-        .EnabledIf(sends);
+    NE::CMidiDevice::SysExSettings& sysEx = settings.sysEx;
+    form.Check("Receive system-exclusive messages", sysEx.receive);
+    form.Number("With room for", sysEx.bufferCount, { 1, MostPieces, "pieces" }).EnabledIf([&] {
+        return sysEx.receive;
+    });
+    form.Check("Send system-exclusive messages", sysEx.send);
+    form.Number("Pause after each piece", sysEx.delay, { 0, LongestDelay, "ms" }).EnabledIf([&] {
+        return sysEx.send;
+    });
+    form.Number("Size of a piece", sysEx.bufferSize, { 16, MostBytes, "bytes" }).EnabledIf([&] {
+        return sysEx.receive || sysEx.send;
+    });
     form.Require([&] { return !name.empty(); }, "Type a name.");
     form.Require([&] { return name == before || !IsDevice(name); }, "That name is taken.");
     form.Require(
