@@ -44,17 +44,23 @@ void CGridDropDown::hidePopup()
         QTimer::singleShot(0, this, [this] { emit activated(currentIndex()); });
 }
 
+// As it is typed: "Bb -2" for "B♭ −2".
+static QString WithoutSigns(const QString& text)
+{
+    return text.simplified().replace(u'−', '-').replace(u'♭', 'b').replace(u'♯', '#');
+}
+
 // Returns the index of the best match, or -1. Best is an entry that starts with the text, then one that
 // starts with it after a number ("41 Violin"), then one in which any word starts with it. Of signed numbers
 // ("B♭ −2") the whole one is best.
 int CGridDropDown::FindEntry(const QString& text, int from) const
 {
-    const QString typed = QRegularExpression::escape(text.simplified());
+    const QString typed = QRegularExpression::escape(WithoutSigns(text));
     for (const char* around : { "^%1", "^\\d+\\s+%1", "\\b%1", "\\s%1$", "\\s%1" }) {
         const QRegularExpression pattern(QString(around).arg(typed),
                                          QRegularExpression::CaseInsensitiveOption);
         for (int i = from; i < from + count(); ++i) {
-            if (itemText(i % count()).simplified().replace(u'−', '-').contains(pattern))
+            if (WithoutSigns(itemText(i % count())).contains(pattern))
                 return i % count();
         }
     }

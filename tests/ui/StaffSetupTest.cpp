@@ -98,8 +98,11 @@ TEST_F(StaffSetup, TransposesAreFoundByNumberAndByName)
     WhenAsked([&](QDialog& dialog) {
         constexpr int Transposes = 7;
         auto& grid = dynamic_cast<CGridWnd&>(*dialog.findChild<QTableView*>());
-        for (const auto& [typed, found] :
-             { std::pair("-2", "B♭  −2"), { "+3", "E♭  +3" }, { "B", "B  −1" } }) {
+        for (const auto& [typed, found] : { std::pair("-2", "B♭  −2"),
+                                            { "+3", "E♭  +3" },
+                                            { "B", "B  −1" },
+                                            { "Bb", "B♭  −2" },
+                                            { "f#", "F♯  −6" } }) {
             grid.MoveCurrentCell(1, Transposes);
             QTest::keyClick(&grid, *typed);
             QAbstractItemView& list = *static_cast<QComboBox*>(grid.GetEditor())->view();
