@@ -220,6 +220,8 @@ bool CInstructionGrid::StoreCellStyle(int row, int col, const CGridStyle& style,
     CInstruction& edited = m_instructions[std::size_t(row - 1)];
     if (col == Measure) {
         const int measure = std::stoi(text) - m_firstNumber;
+        if (measure == edited.measure)
+            return true;
         int pass = 1;
         while (IsTaken(measure, pass))
             ++pass;

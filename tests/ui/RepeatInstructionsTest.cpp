@@ -48,6 +48,8 @@ TEST_F(RepeatInstructions, PlayAPassageThreeTimesWithAnotherEnding)
         Fill(grid, 1, "8  1 ");
         Fill(grid, 2, "8  1 ");
         EXPECT_EQ(order(), "1–8, 1–8, 1–10");
+        Fill(grid, 1, "08 "); // as before
+        EXPECT_EQ(order(), "1–8, 1–8, 1–10");
         Fill(grid, 3, "6 3 9 "); // the third time
         EXPECT_EQ(order(), "1–8, 1–8, 1–6, 9–10");
         Fill(grid, 4, "11 ");
