@@ -70,8 +70,8 @@ public:
     CFormField& Place(const std::string& label, NE::CLocation& place);
     void Stretch(CSongStretch& stretch); // three fields
 
-    // These show the dialog and, if anything was changed, run `work` as one edit. They return false
-    // on Cancel.
+    // These show the dialog and, if any field was changed, run `work` as one edit. Setters record also
+    // what stays the same: compare before you set. They return false on Cancel.
     using Work = std::function<void(CUndoManager*)>;
     bool Edit(const Work& work);
     // `onShown` is called each time the song has been updated from the fields, or rolled back.
