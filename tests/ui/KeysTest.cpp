@@ -32,6 +32,7 @@ TEST(Keys, CommandsAreTypedOnKeyboardsOfAllCountries)
         { "French", Q, 'A', "a", {}, 'A', 'a' },
         { "German", Z, 'Y', "y", {}, 'Y', 'y' },
         { "German", Bracket, 0xDC, "ü", {}, 0, U'ü' },
+        { "German", 49, Qt::Key_Dead_Circumflex, "", {}, 0, '^' },
         { "Dvorak", W, ',', ",", {}, VK_OEM_COMMA, ',' },
     };
     for (const auto& press : cases) {
