@@ -476,10 +476,11 @@ bool CMainFrame::TranslateAccelerator(const CKeyMessage& key)
 {
     // With "s" held down the arrows move the start of a selected slur, and change the view elsewhere.
     CTool& tool = m_tools->GetCurrentTool();
-    const bool isAtScore = GetActiveScoreView() && !IsTypingText();
+    const bool isAtScore =
+        GetActiveScoreView() && (!IsTypingText() || (key.control && !IsKeyOfTextFields(key)));
     for (const CCommandRow* row : GetCommandRows()) {
         if (isAtScore && *row->keys && IsKey(key, row->keys) && row->run.Fits(tool) &&
-            row->enabled.Fits(tool) && row->enabled.call(tool, *row, 0)) {
+            (!row->enabled.Fits(tool) || row->enabled.call(tool, *row, 0))) {
             CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { RunByKey(*row); });
             return true;
         }

@@ -620,6 +620,12 @@ static const CCommands commands = {
       .run = AlsoWhilePlaying(AskForRulerSpacing) },
     { .name = "ZoomIn", .keys = "z+Left" },
     { .name = "ZoomOut", .keys = "z+Right" },
+    { .name = "ZoomIn", .keys = "Ctrl+Plus" },
+    { .name = "ZoomIn", .keys = "Ctrl+Shift+Plus" }, // where the sign needs it
+    { .name = "ZoomIn", .keys = "Ctrl+KeypadPlus" },
+    { .name = "ZoomOut", .keys = "Ctrl+Dash" },
+    { .name = "ZoomOut", .keys = "Ctrl+KeypadMinus" },
+    { .name = "NoZoom", .keys = "Ctrl+0" },
     { .name = "IncreaseRulerSpacing", .keys = "s+Up" },
     { .name = "DecreaseRulerSpacing", .keys = "s+Down" },
 };

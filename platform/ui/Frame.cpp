@@ -276,13 +276,15 @@ bool CMDIFrameWnd::TranslateAccelerator(const CKeyMessage& key)
 {
     if (IsTypingText() && !key.alt && (!key.control || IsKeyOfTextFields(key)))
         return false;
+    const CCommandRow* found = nullptr;
     for (const CCommandRow* row : GetCommandRows()) {
-        if (*row->keys && IsKey(key, row->keys) && OnCmdMsg({ row->id, CCommand::Find })) {
-            CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { RunByKey(*row); });
-            return true;
-        }
+        if (*row->keys && IsKey(key, row->keys) && OnCmdMsg({ row->id, CCommand::Find }) &&
+            (!found || QueryCommand(row->id).enabled))
+            found = row;
     }
-    return false;
+    if (found)
+        CWinApp::Get()->Guard(CWinApp::MenuCommand, [&] { RunByKey(*found); });
+    return found;
 }
 
 void CMDIFrameWnd::RunByKey(const CCommandRow& row) { SendCommand(row.id); }

@@ -38,6 +38,7 @@ static const CKeyRow s_keys[] = {
     { Qt::Key_Insert,    VK_INSERT,   "Insert"    },
     { Qt::Key_Delete,    VK_DELETE,   "Del"       },
     { Qt::Key_Minus,     VK_OEM_MINUS, "Dash"     },
+    { Qt::Key_Plus,      VK_OEM_PLUS, "Plus"      },
 };
 
 static const CKeyRow s_keypad[] = {

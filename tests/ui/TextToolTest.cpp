@@ -336,6 +336,29 @@ TEST_F(TextTools, FontStepsAndArrowsAreUndoneTogether)
     EXPECT_EQ(size(), before - 10);
 }
 
+TEST_F(TextTools, KeysZoomUnlessATextIsSelected)
+{
+    constexpr auto Ctrl = Qt::ControlModifier;
+    const auto zoomBy = [&](Qt::Key key, Qt::KeyboardModifiers with) {
+        const int before = view().GetZoom();
+        Press(key, with);
+        return view().GetZoom() - before;
+    };
+    Type("TF");
+    ClickAt(Above(1));
+    Write("dolce");
+    EXPECT_EQ(zoomBy(Qt::Key_Plus, Ctrl | Qt::KeypadModifier), 0);
+    Press(Qt::Key_Return);
+    for (const auto with :
+         { Ctrl | Qt::NoModifier, Ctrl | Qt::ShiftModifier, Ctrl | Qt::KeypadModifier })
+        EXPECT_GT(zoomBy(Qt::Key_Plus, with), 0) << with;
+    EXPECT_GT(zoomBy(Qt::Key_Equal, Ctrl), 0) << "the same key on an American keyboard";
+    EXPECT_LT(zoomBy(Qt::Key_Minus, Ctrl), 0);
+    EXPECT_LT(zoomBy(Qt::Key_Minus, Ctrl | Qt::KeypadModifier), 0);
+    Press(Qt::Key_0, Ctrl);
+    EXPECT_EQ(view().GetZoom(), 100);
+}
+
 TEST_F(TextTools, SyllablesAreTypedOnFromNoteToNote)
 {
     Type("L");
