@@ -386,9 +386,21 @@ void CMainFrame::PopUpToolMenu(const QPoint& screen)
         menu->popup(screen);
 }
 
+// The keys of the clipboard, which work in most other programs, must not fail in silence.
+static bool RefuseClipboardKey(const CKeyMessage& key)
+{
+    const bool selects = IsKey(key, "Ctrl+A");
+    if (!selects && !IsKey(key, "Ctrl+C") && !IsKey(key, "Ctrl+X") && !IsKey(key, "Ctrl+V"))
+        return false;
+    ShowRefusal(selects
+                    ? "Drag over notes to select them."
+                    : "Notes can be neither copied nor pasted. Edit > Copy lyrics copies words.");
+    return true;
+}
+
 bool CMainFrame::OnViewKeyDown(const CKeyMessage& message)
 {
-    if (m_tools->GetCurrentTool().OnKeyDown(message))
+    if (m_tools->GetCurrentTool().OnKeyDown(message) || RefuseClipboardKey(message))
         return true;
     const bool leaves = message.key == VK_ESCAPE;
     if (!leaves && (message.key != VK_RETURN || message.shift || message.control))

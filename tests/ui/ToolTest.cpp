@@ -41,6 +41,20 @@ protected:
     }
 };
 
+TEST_F(Tools, KeysOfTheClipboardAreRefusedWithAWord)
+{
+    const std::pair<Qt::Key, const char*> cases[] = { { Qt::Key_C, "neither copied nor" },
+                                                      { Qt::Key_A, "Drag over notes" },
+                                                      { Qt::Key_X, "neither copied nor" },
+                                                      { Qt::Key_A, "Drag over notes" },
+                                                      { Qt::Key_V, "neither copied nor" } };
+    Click(*Chords().front());
+    for (const auto& [key, reason] : cases) {
+        QTest::keyClick(&view(), key, Qt::ControlModifier);
+        EXPECT_NE(Status().find(reason), std::string::npos) << char(key) << ": " << Status();
+    }
+}
+
 // Down to the right over notes that rise: the mouse itself passes only some of them.
 TEST_F(Tools, DraggingSelectsAllBetweenTheCorners)
 {
