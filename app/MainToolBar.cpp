@@ -240,8 +240,13 @@ QList<QWidget*> CMainToolBar::MakeVolume()
 void CMainToolBar::ShowPlayback()
 {
     CBVView* view = GetApp()->GetActiveScoreView();
-    if (!view || !view->GetScore())
+    if (!view || !view->GetScore()) {
+        if (std::exchange(m_beatTicks, 0)) {
+            m_beatPicture->SetPicture("");
+            m_beats->clear();
+        }
         return;
+    }
     CPlayer& player = GetApp()->GetPlayer();
     const CPlayer::Beat beat = player.GetBeat(*view);
     if (std::exchange(m_beatTicks, beat.ticks) != beat.ticks) {

@@ -189,11 +189,10 @@ void CMDIFrameWnd::UpdateActions(const QList<QAction*>& actions)
         CCmdUI ui = QueryCommand(id);
         action->setEnabled(ui.enabled ||
                            (!MDIGetActive() && action->property(EnabledWithoutWindow).toBool()));
-        if (ui.check) {
+        if (ui.check)
             action->setCheckable(true);
-            action->setChecked(*ui.check != 0);
-            action->setProperty("undecided", *ui.check == 2);
-        }
+        action->setChecked(ui.check.value_or(0) != 0);
+        action->setProperty("undecided", ui.check == 2);
         if (ui.text) {
             const CCommandRow& row = *FindCommand(id);
             action->setText(ToQt(id == row.id ? row.GetMenuText(*ui.text) : *ui.text));

@@ -349,6 +349,23 @@ TEST_F(Player, TheTempoFieldTakesAnyNumberAndLeavesTheKeysToTheScore)
     EXPECT_EQ(view->GetPositionTexts().position, "1/1/0") << "the beat that sounds";
 }
 
+TEST_F(Player, TheToolbarForgetsASongThatIsClosed)
+{
+    ASSERT_TRUE(OpenTune());
+    CMainFrame* frame = app->GetMainFrame();
+    frame->show();
+    const auto buttons = frame->findChild<QToolBar*>("main")->actions();
+    const auto play = std::find_if(buttons.begin(), buttons.end(), [](const QAction* button) {
+        return CMDIFrameWnd::CommandOf(button) == CCommandId("StartOrEndPlayback");
+    });
+    Run("StartOrEndPlayback");
+    HandleAllEvents();
+    EXPECT_TRUE((*play)->isChecked());
+    Run("CloseWindow");
+    HandleAllEvents();
+    EXPECT_FALSE((*play)->isChecked());
+}
+
 TEST_F(Player, TheMusicCanBeStartedWhileClicksAreChosen)
 {
     ASSERT_TRUE(OpenTune());
