@@ -507,10 +507,12 @@ int CImportMidiFile::FindEnd(bool withControllers) const
         const CEvent* last = track->IsConductor() ? nullptr : track->GetEventStream()->GetLast();
         while (last && !withControllers && As<CEventContinuous>(last))
             last = last->GetPrevious();
-        end = std::max(end, last ? last->GetTick() - (As<CEventNoteOff>(last) ? LateRelease : 0) : 0);
+        if (last)
+            end = std::max(end, last->GetTick() - (As<CEventNoteOff>(last) ? LateRelease : 0));
         while (last && !As<CEventNoteOn>(last))
             last = last->GetPrevious();
-        end = std::max(end, last ? last->GetTick() + 1 : 0);
+        if (last)
+            end = std::max(end, last->GetTick() + 1);
     }
     return end;
 }
