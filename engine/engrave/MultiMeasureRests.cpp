@@ -54,8 +54,11 @@ std::vector<CMultiMeasureRest> FindRuns(const CScore& score)
             runs.push_back(run);
         run = {};
     };
+    int endOfEnding = -1;
     for (int n = score.GetFirstMeasureNumber(); n <= score.GetLastMeasureNumber(); ++n) {
         const CConductorMeasure& measure = *conductor.GetConductorMeasures().GetConductorMeasure(n);
+        if (measure.GetEndingPasses())
+            endOfEnding = n + measure.GetEndingMeasureCount() - 1;
         if (run && StartsAnew(score, measure))
             end();
         if (HasRehearsalMark(measure) || !IsEmptyOnAllStaves(score, n)) {
@@ -63,7 +66,7 @@ std::vector<CMultiMeasureRest> FindRuns(const CScore& score)
             continue;
         }
         run = run ? CMultiMeasureRest{ run.first, run.count + 1 } : CMultiMeasureRest{ n, 1 };
-        if (measure.IsRepeatEnd())
+        if (measure.IsRepeatEnd() || n == endOfEnding)
             end();
     }
     end();

@@ -354,6 +354,10 @@ TEST(Engraving, CollapsesMeasuresWithoutNotes)
     music.song.GetConductor()->SetRepeatStart(3, true);
     EXPECT_EQ(runs(), "02222000");
     EXPECT_EQ(music.score.GetVerticalMeasure(4)->multiRest.first, 3);
+    CConductorMeasure& ending = *music.song.GetConductor()->GetConductorMeasure(1);
+    ending.SetEndingPasses(nullptr, 2);
+    ending.SetEndingMeasureCount(nullptr, 1);
+    EXPECT_EQ(runs(), "00022000");
     // A measure whose notes have yet to be engraved is no rest.
     music.track->MarkMeasuresForEngraving(nullptr, 1, 5);
     music.Engrave({ .onDemand = true });
