@@ -73,6 +73,8 @@ public:
     //     GetApp()->BrowseUrl(Setting::HomePage);
     bool BrowseUrl(const std::string& address,
                    const std::string& windowTitle = "Plenwick Web Site");
+    // Shows a page from a file, if the program's own browser is used.
+    void ShowSavedPage(const std::string& html);
     CWebSiteView& OpenBrowserView(const std::string& title);
     CView* ShowDocumentOfTemplate(WebWindow kind); // brings that window to the front, or opens it
     // Fills the browser's menu "Bookmarks", with a submenu for each folder.

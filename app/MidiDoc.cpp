@@ -9,6 +9,7 @@
 #include "engine/transcribe/FinishImport.h"
 #include "engine/transcribe/ImportMidi.h"
 #include "engine/transcribe/Transcribe.h"
+#include "platform/core/Encoding.h"
 #include "platform/core/File.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Progress.h"
@@ -50,7 +51,10 @@ bool CMidiDoc::OnOpenDocument(const std::string& path)
     NE::CSong& song = *GetSong();
     if (!file.empty() &&
         !NE::ImportMidiFile(file, song, GetApp()->GetCurrentMidiDeviceConfig(), isKaraoke)) {
-        ReportOpenError(path, false, IsWebPage(file));
+        const bool isWebPage = IsWebPage(file);
+        ReportOpenError(path, false, isWebPage);
+        if (isWebPage)
+            GetApp()->ShowSavedPage(FromBytes(std::string(file.begin(), file.end())));
         return false;
     }
     ShowStatus("Transcribing MIDI file . . .");

@@ -103,6 +103,12 @@ bool CBVApp::BrowseUrl(const std::string& address, const std::string& windowTitl
     return true;
 }
 
+void CBVApp::ShowSavedPage(const std::string& html)
+{
+    if (m_frame && IsBuiltInBrowserUsed())
+        OpenBrowserView("Plenwick Web Site").ShowSavedPage(html);
+}
+
 static void BrowseForMidiFiles()
 {
     constexpr char Title[] = "Browse the Internet";

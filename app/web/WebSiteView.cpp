@@ -225,6 +225,15 @@ void CWebSiteView::NavigateToURL(const std::string& address)
     });
 }
 
+void CWebSiteView::ShowSavedPage(const std::string& html)
+{
+    constexpr char OnlyText[] = "<meta http-equiv=Content-Security-Policy "
+                                "content=\"default-src 'none'; style-src 'unsafe-inline'\">";
+    setFocus();
+    LeavePage(
+        [this, page = OnlyText + html] { m_control->ShowText(QString::fromStdString(page)); });
+}
+
 void CWebSiteView::ShowStartPage()
 {
     m_control->ShowText(R"(<title>Browse the Internet</title>

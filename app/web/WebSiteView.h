@@ -20,6 +20,7 @@ public:
     void OnInitialUpdate() override;
 
     void NavigateToURL(const std::string& address);
+    void ShowSavedPage(const std::string& html); // without its scripts and other files
     std::string GetPageTitle() const { return m_control->GetTitle().toStdString(); }
     void Print();
     void SaveBookmark(CBookmarkFolder& folder);

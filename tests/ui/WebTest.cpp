@@ -299,6 +299,19 @@ TEST_F(WebPages, CanBeLeftAlsoWhenTheyAskWithoutEnd)
     }
 }
 
+TEST_F(WebPages, ShowWithoutTheirScriptsWhatLiesUnderTheNameOfAMidiFile)
+{
+    const std::string page = "<html><title>No access</title><script>document.title = 'Run'</script>"
+                             "<body onload=\"document.title = 'Run'\">";
+    WriteFile(Path("page.mid"), page.data(), page.size());
+    Open(Path("page.mid"));
+    EXPECT_NE(messages.find("is a web page"), messages.npos) << messages;
+    auto& view = static_cast<CWebSiteView&>(*GetApp()->ShowDocumentOfTemplate(BrowserWindow));
+    EXPECT_TRUE(ComesToTitle(view, "No access"));
+    QTest::qWait(200);
+    EXPECT_EQ(view.GetPageTitle(), "No access");
+}
+
 TEST_F(WebPages, GetNoFileFromBehindASong)
 {
     const std::string midi = WriteMidi("tune.mid");
