@@ -93,8 +93,6 @@ void CBVView::OnInitialUpdate()
     });
     GetSong()->ClearEngravingMarks();
     m_score = std::move(score);
-    // Low notes of the last staff keep clear of the window's edge.
-    m_score->pageDefaults.bottom = 100;
     LayOutScore();
     RestoreStatusPrompt();
     GetSongDocument()->GetUndoManager().SetOwner(&m_undoState);
@@ -287,6 +285,13 @@ void CBVView::StartLayout(int neededMeasure)
     request.shownIndex = m_lastPlace.index;
     if (!m_pageView) {
         const auto dc = CreateNotateDC(nullptr);
+        const auto margin = [enlargement = GetEnlargement()](int thousandthsOfInch) {
+            return static_cast<std::int16_t>(thousandthsOfInch / enlargement);
+        };
+        // Low notes of the last staff keep clear of the window's edge.
+        m_score->pageDefaults = {
+            .left = margin(250), .top = margin(150), .right = margin(150), .bottom = margin(100)
+        };
         request.windowWidth = dc->ToLogicalX(m_laidOutSize.width());
         request.windowHeight = dc->ToLogicalY(m_laidOutSize.height());
         constexpr int QuartersOfWhole = 4;

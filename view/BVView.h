@@ -194,6 +194,7 @@ private:
     void ShowSelection(bool scrollsToIt);
 
     // ---- Drawing (ViewDrawing.cpp) --------------------------------------------------------------
+    double GetEnlargement() const; // of music that is small to save paper; 1 in page view
     std::unique_ptr<NE::CNotateDC> CreateNotateDC(QPainter* painter) const; // null: only measures
     void UpdatePicture();
     void PaintPart(const QRegion& part);

@@ -6,6 +6,7 @@
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/parts/SongFont.h"
+#include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackLyrics.h"
 
 #include <algorithm>
@@ -64,15 +65,35 @@ std::vector<CTrack*> GetShownTracks(const CStaffArrangement& part)
     return tracks;
 }
 
-// At which all staves find room on a sheet.
-int GetFittingSize(const CStaffArrangement& part)
+constexpr int Least = 50; // smaller staves nobody reads
+
+template <class Tracks>
+int CountStavesWithNotes(const Tracks& tracks)
 {
-    const std::vector<CTrack*> tracks = GetShownTracks(part);
     const auto staves = std::count_if(tracks.begin(), tracks.end(),
                                       [](const CTrack* track) { return track->ContainsNotes(); });
-    // A staff takes about 10 spaces of the sheet's height; smaller than the least nobody reads.
-    constexpr int HeightInPoints = 660, SpacesOfStaff = 10, Least = 50;
-    return std::max<int>(Least, 20 * HeightInPoints / SpacesOfStaff / std::max<long>(1, staves));
+    return std::max(1, static_cast<int>(staves));
+}
+
+// At which all staves find room on a sheet: one takes about 10 spaces of its height.
+int GetLargestSize(int staves)
+{
+    constexpr int HeightInPoints = 660, SpacesOfStaff = 10;
+    return std::max(Least, 20 * HeightInPoints / SpacesOfStaff / staves);
+}
+
+// Two systems on a sheet save much paper, as long as staves have the 5 mm that are usual in large scores.
+int GetFittingSize(int staves)
+{
+    constexpr int SmallScore = 6, OfLargeScores = 70;
+    const int one = GetLargestSize(staves);
+    const int two = GetLargestSize(2 * staves) * 5 / 6; // with room between them
+    return staves <= SmallScore ? one : std::min(one, std::max(two, OfLargeScores));
+}
+
+int GetFittingSize(const CStaffArrangement& part)
+{
+    return GetFittingSize(CountStavesWithNotes(GetShownTracks(part)));
 }
 
 void SetSize(CUndoManager* undo, CStaffArrangement& part, int size)
@@ -94,6 +115,14 @@ void ChooseStaffSize(CSong& song)
     CStaffArrangement& part = *song.GetCurrentStaffArrangement();
     if (const int size = GetFittingSize(part); size < GetSize(part))
         SetSize(song.GetUndoManager(), part, size);
+}
+
+int GetSizeOnScreen(const CSong& song, int size, int usualSize)
+{
+    const int staves = CountStavesWithNotes(song.GetTracks());
+    const int largest = std::clamp(usualSize, Least, GetLargestSize(staves));
+    const int onPaper = std::min(GetFittingSize(staves), largest);
+    return std::max(size, std::min(size * largest / onPaper, largest));
 }
 
 // Page texts of the song grow away from the music with it: the title of the first page keeps its place on

@@ -11,9 +11,11 @@ enum class SongText : std::uint8_t;
 
 // How a song looks that was made from a MIDI file, until somebody changes it.
 
-// Scores of many staves are engraved smaller, so that a system fits on the sheet. Call this before
-// JoinStaves and AddDefaultPageTexts.
+// Scores of many staves are engraved smaller, so that two systems fit on the sheet, or at least one. Call
+// this before JoinStaves and AddDefaultPageTexts.
 void ChooseStaffSize(CSong& song);
+// That is for paper. On the screen music of such a song is read as large as one system on a sheet would be.
+int GetSizeOnScreen(const CSong& song, int size, int usualSize);
 // A part with fewer staves than the score that it comes from has the usual size again, if that fits.
 void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize);
 // Joins the staves for the hands of a keyboard player with a brace, and those of neighbours in the

@@ -796,6 +796,28 @@ TEST(PageLayout, FillsInPageTexts)
     EXPECT_EQ(texts(0), "");
 }
 
+TEST(PageLayout, TwoSystemsOfABandShareASheet)
+{
+    Pages pages(20, 9);
+    CStaffArrangement& part = *pages.song.GetCurrentStaffArrangement();
+    const auto getSize = [&] { return pages.song.GetFonts().GetDefaultFontDescription(part).size; };
+    const int usual = getSize();
+    ChooseStaffSize(pages.song);
+    EXPECT_EQ(getSize(), usual) << "one player";
+
+    for (CTrack* track : pages.song.GetTracks())
+        if (!track->IsConductor() && track != pages.track) {
+            track->EnsureMeasureCount(nullptr, 20);
+            CNoteWriter(*track).Write(
+                "1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c 1c");
+        }
+    ChooseStaffSize(pages.song);
+    pages.LayOut();
+    EXPECT_EQ(pages.score.GetPage(0)->GetSystems().size(), 2u) << pages.Breaks();
+    EXPECT_EQ(GetSizeOnScreen(pages.song, getSize(), usual), usual);
+    EXPECT_LT(GetSizeOnScreen(pages.song, getSize() * 2 / 3, usual), usual) << "the user's choice";
+}
+
 TEST(PageLayout, TheTitleStaysOnTheSheetAboveLargerStaves)
 {
     Pages pages(4);
