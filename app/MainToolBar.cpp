@@ -195,7 +195,8 @@ private:
     static std::optional<int> NumberIn(QString text)
     {
         bool isNumber = false;
-        const int number = text.remove('%').trimmed().toInt(&isNumber);
+        const QString whole = text.remove('%').replace(',', '.').section('.', 0, 0);
+        const int number = whole.trimmed().toInt(&isNumber);
         return isNumber ? std::optional(number) : std::nullopt;
     }
 };

@@ -332,7 +332,8 @@ TEST_F(Player, TheTempoFieldTakesAnyNumberAndLeavesTheKeysToTheScore)
     frame->show();
     ASSERT_TRUE(QTest::qWaitForWindowActive(frame));
     auto* field = frame->findChild<QToolBar*>("main")->findChild<QSpinBox*>();
-    for (const auto& [typed, percent] : { std::pair("400", 300), { "5", 10 }, { "80", 80 } }) {
+    for (const auto& [typed, percent] :
+         { std::pair("400", 300), { "5", 10 }, { "92,5", 92 }, { "80.5", 80 } }) {
         field->setFocus();
         field->selectAll();
         QTest::keyClicks(field, typed);
