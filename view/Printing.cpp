@@ -312,6 +312,8 @@ void PrintParts(NE::CSong& song, const std::vector<NE::CStaffArrangement*>& part
                 return false;
             if (!file.isEmpty())
                 job.printer.setOutputFileName(NameFileOfPart(file, *part));
+            job.printer.setDocName(job.printer.docName() + ' ' +
+                                   QString::fromStdString(part->GetName()));
             return true;
         });
         if (!isPrinted)
