@@ -67,7 +67,12 @@ void RememberPrinter(const QPrinter& printer)
 {
     s_chosen = printer.outputFormat() == QPrinter::PdfFormat ? ToFile
                                                              : printer.printerName().toStdString();
-    s_options = CPrinterOptions{ printer.duplex(), printer.colorMode() };
+    // What the printer does by itself is no choice: the dialog would pass it on to the next printer.
+    const QPrinterInfo usual(printer);
+    s_options.reset();
+    if (printer.duplex() != usual.defaultDuplexMode() ||
+        printer.colorMode() != usual.defaultColorMode())
+        s_options = CPrinterOptions{ printer.duplex(), printer.colorMode() };
 }
 
 void ProposeFile(QPrintDialog& dialog)
