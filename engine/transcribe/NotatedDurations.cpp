@@ -97,12 +97,14 @@ private:
     std::vector<CEngraveNote*> m_notes;
 };
 
-// Makes a tuplet of each group that the rhythm found.
+// Makes a tuplet of each group that the rhythm found. One of which only notes on plain places are left
+// was the other hand's.
 void CNoteClusterArray::CreateTupletZones(CUndoManager* undo)
 {
     CLocation lastEnd;
     for (const CNoteCluster& cluster : m_clusters) {
-        if (!cluster.tupletKind || cluster.location < lastEnd)
+        if (!cluster.tupletKind || cluster.location < lastEnd ||
+            cluster.location.slice.ToUnits() % FinestGrid == 0)
             continue;
         const CMeterDef& meter =
             m_conductor.GetConductorMeasure(cluster.location.measure)->GetMeter();

@@ -258,4 +258,51 @@ void CNoteClusterArray::ChooseWrittenStrokes(CUndoManager* undo)
     }
 }
 
+// Of the strokes of a written note some may be dropped and others kept. Then the written note stays, and
+// is played as one of those that are kept. Returns whether it stays.
+static bool DropStrokes(CUndoManager* undo, CEventNoteOn& written,
+                        const std::unordered_set<const CEvent*>& dropped)
+{
+    CEventNoteOn* kept = nullptr;
+    for (CEventNoteOn* stroke : written.GetUnwrittenNotes()) {
+        if (dropped.contains(stroke))
+            stroke->Delete(undo);
+        else
+            kept = stroke;
+    }
+    if (!dropped.contains(&written))
+        return true;
+    if (!kept) {
+        written.Delete(undo);
+        return false;
+    }
+    written.SetStartTime(undo, kept->GetTick(), true);
+    written.SetNoteOffTime(undo, kept->GetEndTime());
+    written.SetVelocity(undo, kept->GetVelocity());
+    kept->Delete(undo);
+    return true;
+}
+
+void CNoteClusterArray::DropNotes(CUndoManager* undo,
+                                  const std::unordered_set<const CEvent*>& dropped)
+{
+    std::erase_if(m_ornaments, [&](const CPlayedOrnament& ornament) {
+        return dropped.contains(ornament.first) || dropped.contains(ornament.last);
+    });
+    for (Note& note : m_notes)
+        if (note.event && !DropStrokes(undo, *note.event, dropped))
+            note.event = nullptr;
+    std::vector<CNoteCluster> clusters;
+    for (CNoteCluster& cluster : m_clusters) {
+        const std::span<Note> notes = GetNotes(cluster);
+        const auto end = std::stable_partition(notes.begin(), notes.end(),
+                                               [](const Note& note) { return note.event; });
+        cluster.noteCount = static_cast<int>(end - notes.begin());
+        // Grace notes still lead to their place.
+        if (cluster.noteCount || (!clusters.empty() && clusters.back().grace))
+            clusters.push_back(cluster);
+    }
+    m_clusters = std::move(clusters);
+}
+
 }

@@ -5,6 +5,7 @@
 #include "engine/transcribe/RhythmStyle.h"
 
 #include <span>
+#include <unordered_set>
 #include <vector>
 
 class CUndoManager;
@@ -13,6 +14,7 @@ namespace NE {
 
 class CConductor;
 class CEngraveNote;
+class CEvent;
 class CEventNoteOn;
 class CTrack;
 class CTrackList;
@@ -73,6 +75,7 @@ public:
     void QuantizeRhythm(const CRhythmStyleOptions& options);
     void CreateEngraveNotes(CUndoManager* undo);
     void CreateGraceNotes(CUndoManager* undo);
+    void DropNotes(CUndoManager* undo, const std::unordered_set<const CEvent*>& dropped);
     void CreateTupletZones(CUndoManager* undo);
     void AssignNotatedDurations(CUndoManager* undo);
 

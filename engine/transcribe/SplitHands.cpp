@@ -368,7 +368,7 @@ std::optional<TrackPair> SplitHands(CTrack& track, CUndoManager* undo,
             EventCopyMap copies;
             hand->GetEventStream()->ReplaceWithCopyOf(undo, *plain->GetEventStream(), false,
                                                       &copies);
-            // What both play together tells the rhythm better than either alone.
+            // What both play together tells the places better than either alone.
             std::unordered_set<const CEvent*> ofOtherHand;
             for (const auto& [event, copy] : copies)
                 if (const auto* note = As<CEventNoteOn>(event);

@@ -161,7 +161,8 @@ struct Rhythm
     std::vector<CPlayedOrnament> ornaments;
 };
 
-Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track)
+Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
+                   const std::unordered_set<const CEvent*>& dropped)
 {
     CNoteClusterArray clusters(*track.GetConductor());
     clusters.CollectNotes(track);
@@ -178,6 +179,8 @@ Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrac
         return {};
     clusters.CreateEngraveNotes(undo);
     clusters.CreateGraceNotes(undo);
+    if (!dropped.empty())
+        clusters.DropNotes(undo, dropped);
     clusters.CreateTupletZones(undo);
     clusters.AssignNotatedDurations(undo);
     ForEachMeasure(track, [&](CTrackMeasure& measure) {
@@ -186,40 +189,6 @@ Rhythm WriteRhythm(CUndoManager* undo, const CRhythmStyleOptions& options, CTrac
         TruncateOverlappingNotes(undo, measure);
     });
     return { exact, clusters.GetOrnaments() };
-}
-
-// Of the strokes of a written note some may be dropped and others kept. Then the written note stays, and
-// is played as one of those that are kept.
-void DropStrokes(CUndoManager* undo, CEventNoteOn& written,
-                 const std::unordered_set<const CEvent*>& dropped)
-{
-    CEventNoteOn* kept = nullptr;
-    for (CEventNoteOn* stroke : written.GetUnwrittenNotes()) {
-        if (dropped.contains(stroke))
-            stroke->Delete(undo);
-        else
-            kept = stroke;
-    }
-    if (!dropped.contains(&written))
-        return;
-    if (!kept)
-        return written.Delete(undo);
-    written.SetStartTime(undo, kept->GetTick(), true);
-    written.SetNoteOffTime(undo, kept->GetEndTime());
-    written.SetVelocity(undo, kept->GetVelocity());
-    kept->Delete(undo);
-}
-
-void DropNotes(CUndoManager* undo, CTrack& track, const std::unordered_set<const CEvent*>& dropped,
-               std::vector<CPlayedOrnament>& ornaments)
-{
-    std::erase_if(ornaments, [&](const CPlayedOrnament& ornament) {
-        return dropped.contains(ornament.first) || dropped.contains(ornament.last);
-    });
-    for (CEngraveNote* note : CollectNotesInRange(track, CLocation(), track.GetEndLocation()))
-        DropStrokes(undo, *note->GetEventNoteOn(), dropped);
-    for (CEngraveOrnament* group : CollectOrnaments(track, 0, track.GetMeasureCount()))
-        group->Revalidate(undo, false); // grace notes
 }
 
 void WriteVoices(CUndoManager* undo, const CRhythmStyleOptions& options, CTrackMeasure& measure,
@@ -267,9 +236,10 @@ void GiveWordsToSingers(CSong& song)
 bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTrack& track,
                      const AbortQuery& abort, const KnownNotes& known)
 {
-    auto [exact, ornaments] = WriteRhythm(undo, options, track);
+    const auto [exact, ornaments] = WriteRhythm(undo, options, track, known.dropped);
     if (!known.dropped.empty())
-        DropNotes(undo, track, known.dropped, ornaments);
+        for (CEngraveOrnament* group : CollectOrnaments(track, 0, track.GetMeasureCount()))
+            group->Revalidate(undo, true); // grace notes
     if (abort && abort())
         return false;
     TranscribeClefs(undo, track, known.clefs);

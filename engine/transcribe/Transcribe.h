@@ -52,7 +52,7 @@ struct ClefRules
 };
 struct KnownNotes
 {
-    // Notes that only help to find the rhythm of the others, and are deleted afterwards.
+    // Notes that only help to find the places of the others, and are deleted before those get lengths.
     std::unordered_set<const CEvent*> dropped = {};
     MergedStaves staves = {}; // each staff becomes a voice where two are needed
     ClefRules clefs = {};

@@ -42,15 +42,28 @@ TEST(SplitHands, GivesEachHandWhatItCanPlay)
     }
 }
 
-// Alone, the right hand would end its triplet between written places, where the other one goes on.
-TEST(SplitHands, KeepsTheRhythmOfBothHandsTogether)
+TEST(SplitHands, KeepsThePlacesOfBothHandsTogetherAndTheLengthsOfEach)
 {
-    MusicText music("67@0+720 68@720+240 55@160+160 58@320+160 63@480+160 58@640+160 "
-                    "39@0+480 46@160+160 51@320+160 55@480+160 51@640+160 55@800+160 46@800+160");
-    const auto hands = SplitHands(*music.track, nullptr, CRhythmStyleOptions());
-    ASSERT_TRUE(hands);
-    EXPECT_EQ(MusicReader(hands->first).Notes(),
-              "67@0+720/1 55@160+160/2 58@320+160/2 63@480+160/2 58@640+160/2 68@720+240/1");
+    struct
+    {
+        const char* notes;
+        const char* right;
+    } cases[] = {
+        // Alone, the right hand would end its triplet between written places, where the other one goes on.
+        { "67@0+720 68@720+240 55@160+160 58@320+160 63@480+160 58@640+160 "
+          "39@0+480 46@160+160 51@320+160 55@480+160 51@640+160 55@800+160 46@800+160",
+          "67@0+720/1 55@160+160/2 58@320+160/2 63@480+160/2 58@640+160/2 68@720+240/1" },
+        // It holds its keys as briefly as the other one, which has more to play.
+        { "76@0+120 79@240+120 76@480+480 48@0+120 52@120+120 55@240+120 52@360+120 48@480+160 "
+          "52@640+160 55@800+160",
+          "76@0+240 79@240+240 76@480+480" },
+    };
+    for (auto& c : cases) {
+        MusicText music(c.notes);
+        const auto hands = SplitHands(*music.track, nullptr, CRhythmStyleOptions());
+        ASSERT_TRUE(hands);
+        EXPECT_EQ(MusicReader(hands->first).Notes(), c.right);
+    }
 }
 
 TEST(SplitHands, LeavesTheWordsToTheRightHand)
