@@ -274,6 +274,8 @@ void CGridWnd::DropMoveDrag(bool ofRows, int before)
 
 // ---- Dragging -----------------------------------------------------------------------------------
 
+static constexpr int SlowScrollMs = 80, FastScrollMs = 10; // from step to step
+
 // Extends the drag to the cell under the pointer. Outside the viewport, the nearest cell counts.
 void CGridWnd::FollowMouse(const QPoint& point)
 {
@@ -293,7 +295,7 @@ void CGridWnd::FollowMouse(const QPoint& point)
             SelectTo(index, m_dragging);
     }
     if (!m_scrolling.isActive())
-        m_scrolling.start();
+        m_scrolling.start(SlowScrollMs);
 }
 
 // Esc or a second mouse button ends the drag without moving or resizing anything.
@@ -324,11 +326,12 @@ void CGridWnd::StopFollowingMouse()
         DropMoveDrag(done == MovingRows, before);
 }
 
-// Scrolls while the pointer is outside the scrolling cells. The farther away it is, the faster.
+// Scrolls while the pointer is outside the scrolling cells, at first by one row or column each time. The farther
+// away it is, the sooner that goes faster, until it comes nearer again.
 void CGridWnd::ScrollWithMouse()
 {
-    constexpr double Start = 0.25, Fastest = 8; // rows or columns a step
     constexpr int RowDivisor = 5, ColDivisor = 10;
+    constexpr int SpeedOfOne = 10, Fastest = 80; // rows or columns a step
     const int top = m_rowHeader->GetFrozenLength(), left = m_colHeader->GetFrozenLength();
     const bool vertically = m_dragging != SelectingCols && m_dragging != MovingCols &&
                             (m_dragging != SelectingCells || m_anchor.row() >= GetFrozenRows());
@@ -340,20 +343,28 @@ void CGridWnd::ScrollWithMouse()
     };
     const int down = vertically ? getDistance(m_pointer.y(), top, viewport()->height()) : 0;
     const int right = horizontally ? getDistance(m_pointer.x(), left, viewport()->width()) : 0;
-    if (!down && !right) {
-        m_scrollSpeed = 0;
-        return;
-    }
-    const double distance =
-        std::max(std::abs(down) / double(RowDivisor), std::abs(right) / double(ColDivisor));
-    m_scrollSpeed = std::clamp(m_scrollSpeed + distance / 100, Start, Fastest);
-    const auto scroll = [this](QScrollBar& bar, int towards, int size) {
+    const int lines = std::max(m_scrollSpeed / SpeedOfOne, 1);
+    const auto scroll = [lines](QScrollBar& bar, int towards, int size) {
         if (towards)
-            bar.setValue(bar.value() + int(m_scrollSpeed * size) * (towards > 0 ? 1 : -1));
+            bar.setValue(bar.value() + lines * size * (towards > 0 ? 1 : -1));
     };
     const int before = verticalScrollBar()->value() + horizontalScrollBar()->value();
     scroll(*verticalScrollBar(), down, m_rowHeader->defaultSectionSize());
     scroll(*horizontalScrollBar(), right, m_colHeader->defaultSectionSize());
-    if (before != verticalScrollBar()->value() + horizontalScrollBar()->value())
+    const bool hasScrolled =
+        before != verticalScrollBar()->value() + horizontalScrollBar()->value();
+    const int distance = std::max(std::abs(down), std::abs(right));
+    int pause = m_scrolling.interval() -
+                std::max(std::abs(down) / RowDivisor, std::abs(right) / ColDivisor) / 2;
+    if (!hasScrolled || distance < m_scrollDistance) {
+        pause = SlowScrollMs;
+        m_scrollSpeed = 0;
+    } else if (pause < FastScrollMs) {
+        pause = FastScrollMs;
+        m_scrollSpeed = std::min(m_scrollSpeed + 2, Fastest);
+    }
+    m_scrollDistance = distance;
+    m_scrolling.setInterval(pause);
+    if (hasScrolled)
         FollowMouse(m_pointer);
 }

@@ -47,7 +47,7 @@ CGridWnd::CGridWnd(CGridWnd& sameCells, QWidget* parent)
 
 void CGridWnd::Initialize()
 {
-    constexpr int RowPadding = 20, ScrollMs = 30;
+    constexpr int RowPadding = 20;
     m_rowHeader = new CGridHeaderView(Qt::Vertical, *this);
     m_colHeader = new CGridHeaderView(Qt::Horizontal, *this);
     m_delegate = new CGridCellDelegate(*this);
@@ -63,7 +63,6 @@ void CGridWnd::Initialize()
     setSizeAdjustPolicy(AdjustToContents);
     setMouseTracking(true); // for the shape of the pointer
     m_rowHeader->setDefaultSectionSize(fontMetrics().height() + RowPadding);
-    m_scrolling.setInterval(ScrollMs);
     connect(&m_scrolling, &QTimer::timeout, this, &CGridWnd::ScrollWithMouse);
     connect(selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &CGridWnd::OnSelectionChanged);

@@ -514,7 +514,7 @@ private:
     CDragging m_dragging = NoDrag;
     QPoint m_pointer;
     QTimer m_scrolling;
-    double m_scrollSpeed = 0;
+    int m_scrollSpeed = 0, m_scrollDistance = 0;
     int m_movedFirst = 0, m_movedLast = 0;
     int m_dropBefore = 0; // 0: nowhere
 

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractItemView>
+#include <QElapsedTimer>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScreen>
@@ -586,6 +587,22 @@ TEST_F(Grid, ACoveringCellBelongsToOneBlock)
     EXPECT_EQ(grid.GetCoveredCellsRowCol(1, 2), CGridCellRange::Cells(1, 1, 1, 2));
     grid.RemoveCols(2, 2);
     EXPECT_FALSE(grid.GetCoveredCellsRowCol(1, 1));
+}
+
+TEST_F(Grid, ASelectionThatIsDraggedJustPastTheEdgeGrowsSlowly)
+{
+    grid.SetRowCount(200);
+    QElapsedTimer time;
+    time.start();
+    const QPoint start = Middle(1, 1), below(start.x(), grid.viewport()->height() + 8);
+    const int shown = grid.GetLastVisibleRow();
+    Send(QEvent::MouseButtonPress, start, Qt::LeftButton, Qt::LeftButton);
+    Send(QEvent::MouseMove, below, Qt::NoButton, Qt::LeftButton);
+    QTest::qWait(1200);
+    const int rows = grid.GetLastVisibleRow() - shown;
+    EXPECT_GT(rows, 0);
+    EXPECT_LE(rows, time.elapsed() / 80 + 1);
+    Send(QEvent::MouseButtonRelease, below, Qt::LeftButton, {});
 }
 
 TEST_F(Grid, FrozenCellsStayWhileTheOthersScroll)
