@@ -21,7 +21,7 @@ void CGridControl::DrawText(QPainter& painter, const CGridCell& cell, const QRec
 {
     QStyleOptionViewItem option = cell.option;
     option.rect = rect;
-    if (cell.style.ellipsis == CGridEllipsis::Pounds &&
+    if (cell.style.ellipsis == CGridEllipsis::Pounds && !cell.style.wrapText.value_or(false) &&
         option.fontMetrics.horizontalAdvance(option.text) > rect.width()) {
         const int pound = std::max(option.fontMetrics.horizontalAdvance('#'), 1);
         option.text = QString(std::max(rect.width() / pound, 1), '#');
@@ -44,9 +44,10 @@ QSize CGridControl::CalcSize(const CGridCell& cell) const
     QStyleOptionViewItem option = cell.option;
     option.rect = cell.GetTextRect(); // the height of a wrapped text follows from this width
     option.features |= QStyleOptionViewItem::HasDisplay;
-    return GetLook(cell).sizeFromContents(QStyle::CT_ItemViewItem, &option, QSize(),
-                                          option.widget) +
-           QSize(2 * CGridCell::Padding, 2 * CGridCell::Padding);
+    return (GetLook(cell).sizeFromContents(QStyle::CT_ItemViewItem, &option, QSize(),
+                                           option.widget) +
+            QSize(2 * CGridCell::Padding, 2 * CGridCell::Padding))
+        .grownBy(cell.style.GetBorderWidths());
 }
 
 QString CGridControl::GetCurrentText(QWidget& editor) const

@@ -22,7 +22,10 @@ struct CGridCell
     bool isMarked = false, isFlat = true; // of a heading
     bool isOnPaper = false;
 
-    QRect GetTextRect() const { return option.rect.adjusted(Padding, 0, -Padding, -1); }
+    QRect GetTextRect() const
+    {
+        return (option.rect - style.GetBorderWidths()).adjusted(Padding, 0, -Padding, -1);
+    }
 };
 
 // The type of a cell: how it is drawn, what a click on it does, and which editor it opens. One object

@@ -16,10 +16,12 @@ QWidget* CGridEditControl::CreateEditor(QWidget* parent, const CGridCell& cell,
         lines->setVerticalScrollBarPolicy(style.scrollBar.value_or(false) ? Qt::ScrollBarAsNeeded
                                                                           : Qt::ScrollBarAlwaysOff);
         lines->setTabChangesFocus(true);
+        lines->setReadOnly(cell.isReadOnly);
         return lines;
     }
     auto* line = new QLineEdit(parent);
     line->setAlignment(cell.option.displayAlignment);
+    line->setReadOnly(cell.isReadOnly);
     line->setTextMargins(CGridCell::Padding - 2, 0, CGridCell::Padding - 2, 0);
     return line;
 }

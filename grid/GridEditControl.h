@@ -13,7 +13,7 @@ struct CGridFindReplaceState
 class CGridEditControl : public CGridStatic
 {
 public:
-    bool CanOpen(bool isReadOnly) const override { return !isReadOnly; }
+    bool CanOpen(bool) const override { return true; } // a read-only text can be copied
     QWidget* CreateEditor(QWidget* parent, const CGridCell& cell,
                           std::function<void()> finish) override;
 

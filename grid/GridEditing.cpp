@@ -75,9 +75,19 @@ void CGridWnd::currentChanged(const QModelIndex& current, const QModelIndex& pre
 
 // ---- Opening a cell -----------------------------------------------------------------------------
 
+// A read-only cell opens to be read, so an empty one stays closed.
 bool CGridWnd::CanOpen(const CGridStyle& style) const
 {
-    return style.enabled.value_or(true) && GetControl(style).CanOpen(IsProtected(style));
+    const bool isReadOnly = IsProtected(style);
+    return style.enabled.value_or(true) && GetControl(style).CanOpen(isReadOnly) &&
+           !(isReadOnly && GetShownText(style).empty());
+}
+
+bool CGridWnd::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event)
+{
+    const bool isTyped = trigger == AnyKeyPressed && index.isValid();
+    return !(isTyped && IsProtected(ComposeCellStyle(index.row() + 1, index.column() + 1))) &&
+           QTableView::edit(index, trigger, event);
 }
 
 bool CGridWnd::OpenCurrentCell()
@@ -156,7 +166,8 @@ void CGridWnd::PlaceEditor()
     if (!m_editor || !m_edited.isValid())
         return;
     const int row = m_edited.row() + 1, col = m_edited.column() + 1;
-    m_editor->setGeometry(CalcRangeRect(GetCellRangeRowCol(row, col)));
+    m_editor->setGeometry(CalcRangeRect(GetCellRangeRowCol(row, col)) -
+                          GetEditedStyle().GetBorderWidths());
     const int top = row <= GetFrozenRows() ? 0 : m_rowHeader->GetFrozenLength();
     const int left = col <= GetFrozenCols() ? 0 : m_colHeader->GetFrozenLength();
     const QRect room = viewport()->rect().adjusted(left, top, 0, 0);
@@ -165,6 +176,17 @@ void CGridWnd::PlaceEditor()
         m_editor->clearMask();
     else
         m_editor->setMask(shown.isEmpty() ? QRect(-1, -1, 1, 1) : shown);
+}
+
+// A block of cells that begins among the frozen ones scrolls only in part, which an open field can't.
+void CGridWnd::CloseTornCell()
+{
+    if (!m_editor)
+        return;
+    const CGridCellRange cells = GetCellRangeRowCol(m_edited.row() + 1, m_edited.column() + 1);
+    const int rows = GetFrozenRows(), cols = GetFrozenCols();
+    if ((cells.top <= rows && rows < cells.bottom) || (cells.left <= cols && cols < cells.right))
+        OnEditorLeft();
 }
 
 // ---- Typing -------------------------------------------------------------------------------------
@@ -262,7 +284,7 @@ void CGridWnd::DeleteCurrentCell()
     const CGridStyle style = ComposeCellStyle(cell.row, cell.col);
     const bool isText =
         style.control != CGridControlId::ComboBox && style.control != CGridControlId::CheckList;
-    if (GetParam().leaveDeleteToGrid || !isText || !CanOpen(style) ||
+    if (GetParam().leaveDeleteToGrid || !isText || IsProtected(style) || !CanOpen(style) ||
         !m_table.OnDeleteCell(cell.row, cell.col) || !OpenCurrentCell())
         return;
     m_editorControl->SetCurrentText(*m_editor, {});

@@ -51,6 +51,8 @@ void CGridField::Select(CSelection selection) const
 
 void CGridField::ReplaceSelection(const QString& text) const
 {
+    if (m_line ? m_line->isReadOnly() : m_lines->isReadOnly())
+        return;
     m_line ? m_line->insert(text) : m_lines->insertPlainText(text);
 }
 

@@ -228,7 +228,7 @@ bool CGridWnd::HandleCellKey(const QKeyEvent& event)
     case Qt::Key_Space: {
         scrollTo(currentIndex());
         const CGridCell cell = MakeCell(current->row, current->col);
-        if (CanOpen(cell.style))
+        if (CanOpen(cell.style) && !cell.isReadOnly)
             return false; // the space is typed into the cell
         if (!cell.option.rect.isEmpty() && !GetControl(cell.style).GetButtons(cell).empty())
             PressButton(cell.row, cell.col, 0);
@@ -295,7 +295,7 @@ void CGridWnd::inputMethodEvent(QInputMethodEvent* event)
     const bool isWhole = !event->commitString().isEmpty() && event->preeditString().isEmpty();
     if (isWhole && !m_editor && OfferText(event->commitString()))
         return;
-    if (isWhole && !m_editor && OpenCurrentCell())
+    if (isWhole && !m_editor && edit(currentIndex(), AnyKeyPressed, nullptr))
         QApplication::sendEvent(m_editor, event);
     else
         QTableView::inputMethodEvent(event);

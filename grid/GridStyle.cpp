@@ -1,18 +1,19 @@
 #include "grid/GridStyle.h"
 
+#include <algorithm>
 #include <tuple>
 
-// Returns the attributes that are replaced as a whole. Font, borders and user attributes are merged.
+// Returns the attributes that are replaced as a whole. The others are merged.
 template <class Style>
 static auto Attributes(Style& style)
 {
     return std::tie(style.value, style.control, style.choiceList, style.keptChoice, style.toolTip,
-                    style.label, style.picture, style.alignment, style.textColor,
-                    style.negativeColor, style.interior, style.frame, style.wrapText,
-                    style.ellipsis, style.format, style.places, style.floatCell, style.floatOver,
-                    style.readOnly, style.enabled, style.triState, style.allowEnter, style.autoSize,
-                    style.maxLength, style.validMin, style.validMax, style.validWarning,
-                    style.baseStyle, style.rightToLeft, style.scrollBar);
+                    style.label, style.picture, style.textColor, style.negativeColor,
+                    style.interior, style.frame, style.wrapText, style.ellipsis, style.format,
+                    style.places, style.floatCell, style.floatOver, style.readOnly, style.enabled,
+                    style.triState, style.allowEnter, style.autoSize, style.maxLength,
+                    style.validMin, style.validMax, style.validWarning, style.baseStyle,
+                    style.rightToLeft, style.scrollBar);
 }
 
 template <class T>
@@ -25,6 +26,23 @@ static void ChangeAttribute(std::optional<T>& mine, const std::optional<T>& sour
         mine.reset();
     else if (mode == CGridStyle::Override || !mine)
         mine = source;
+}
+
+// Across and upright are two attributes.
+static void ChangeAlignment(std::optional<Qt::Alignment>& mine,
+                            const std::optional<Qt::Alignment>& source, CGridStyle::Mode mode)
+{
+    Qt::Alignment both;
+    for (const Qt::Alignment part : { Qt::AlignHorizontal_Mask, Qt::AlignVertical_Mask }) {
+        const auto get = [part](const std::optional<Qt::Alignment>& alignment) {
+            const Qt::Alignment found = alignment.value_or(Qt::Alignment()) & part;
+            return found ? std::optional(found) : std::nullopt;
+        };
+        std::optional<Qt::Alignment> changed = get(mine);
+        ChangeAttribute(changed, get(source), mode);
+        both |= changed.value_or(Qt::Alignment());
+    }
+    mine = both ? std::optional(both) : std::nullopt;
 }
 
 static void ChangeFont(std::optional<QFont>& mine, const std::optional<QFont>& source,
@@ -82,6 +100,7 @@ void CGridStyle::ChangeStyle(const CGridStyle& source, Mode mode)
                        sources);
         },
         Attributes(*this));
+    ChangeAlignment(alignment, source.alignment, mode);
     ChangeFont(font, source.font, mode);
     ChangeBorders(borders, source.borders, mode);
     ChangeUserAttributes(userAttributes, source.userAttributes, mode);
@@ -89,8 +108,18 @@ void CGridStyle::ChangeStyle(const CGridStyle& source, Mode mode)
 
 bool CGridStyle::IsEmpty() const
 {
-    return !font && !borders && userAttributes.empty() &&
+    return !alignment && !font && !borders && userAttributes.empty() &&
            std::apply([](auto&... mine) { return !(mine || ...); }, Attributes(*this));
+}
+
+QMargins CGridStyle::GetBorderWidths() const
+{
+    const auto get = [this](std::optional<QPen> CGridBorders::*side) {
+        const QPen pen = borders ? ((*borders).*side).value_or(Qt::NoPen) : Qt::NoPen;
+        return pen.style() == Qt::NoPen ? 0 : std::max(pen.width(), 1);
+    };
+    return { get(&CGridBorders::left), get(&CGridBorders::top), get(&CGridBorders::right),
+             get(&CGridBorders::bottom) };
 }
 
 // A plain colour becomes white, a pattern black on white.

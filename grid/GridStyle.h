@@ -5,6 +5,7 @@
 #include <QBrush>
 #include <QFont>
 #include <QIcon>
+#include <QMargins>
 #include <QPen>
 
 #include <functional>
@@ -49,7 +50,7 @@ struct CGridStyle
     std::optional<std::string> label = {}; // beside a check box
     std::optional<QIcon> picture = {};     // in place of the text
 
-    std::optional<Qt::Alignment> alignment = {};
+    std::optional<Qt::Alignment> alignment = {};              // each direction may be missing
     std::optional<QColor> textColor = {}, negativeColor = {}; // of numbers below 0
     std::optional<QBrush> interior = {};
     std::optional<QFont> font = {}; // properties that it does not set are inherited
@@ -84,5 +85,6 @@ struct CGridStyle
     };
     void ChangeStyle(const CGridStyle& source, Mode mode);
     bool IsEmpty() const;
-    void MakeBlackAndWhite(); // for paper
+    QMargins GetBorderWidths() const; // texts move in by them
+    void MakeBlackAndWhite();         // for paper
 };

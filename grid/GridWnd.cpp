@@ -62,6 +62,8 @@ void CGridWnd::Initialize()
     setVerticalScrollMode(ScrollPerPixel);
     setSizeAdjustPolicy(AdjustToContents);
     setMouseTracking(true); // for the shape of the pointer
+    for (const QScrollBar* bar : { verticalScrollBar(), horizontalScrollBar() })
+        connect(bar, &QScrollBar::actionTriggered, this, &CGridWnd::CloseTornCell);
     m_rowHeader->setDefaultSectionSize(fontMetrics().height() + RowPadding);
     connect(&m_scrolling, &QTimer::timeout, this, &CGridWnd::ScrollWithMouse);
     connect(selectionModel(), &QItemSelectionModel::selectionChanged, this,

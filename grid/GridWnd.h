@@ -317,6 +317,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
     void inputMethodEvent(QInputMethodEvent* event) override;
+    bool edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -402,6 +403,7 @@ private:
     QWidget* CreateEditor(QWidget* parent, const QModelIndex& index);
     void FillEditor();
     void PlaceEditor();
+    void CloseTornCell(); // call before the user scrolls
     void OnTextEdited();
     bool FilterText();
     void GrowWithText();

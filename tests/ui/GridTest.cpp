@@ -418,9 +418,13 @@ TEST_F(Grid, NothingChangesWhatIsReadOnly)
                  grid.SetCoveredCellsRowCol(CGridCellRange::Cells(1, 1, 2, 2)) ||
                  grid.SetFrozenRows(1));
     EXPECT_EQ(Column(1), "a1 b1 c1 d1 ");
-    Click(2, 2);
-    EXPECT_FALSE(grid.findChild<QLineEdit*>());
+    EXPECT_FALSE(grid.GetEditor());
     EXPECT_EQ(grid.edits, "");
+    Click(2, 2);
+    ASSERT_TRUE(grid.GetEditor()) << "its text can be copied";
+    Type("x");
+    CGridEditControl::ReplaceSel(grid, "y");
+    EXPECT_EQ(CGridEditControl::GetSelectedText(grid), "b2");
     grid.GetParam().readOnlyProtection = false;
     EXPECT_TRUE(grid.InsertRows(1, 1));
 }
@@ -589,6 +593,19 @@ TEST_F(Grid, ACoveringCellBelongsToOneBlock)
     EXPECT_FALSE(grid.GetCoveredCellsRowCol(1, 1));
 }
 
+TEST_F(Grid, AnOpenCellWhoseBlockTheScrollingTearsIsStored)
+{
+    grid.SetFrozenCols(1);
+    grid.SetCoveredCellsRowCol(CGridCellRange::Cells(1, 1, 1, 2));
+    for (const int row : { 2, 1 }) {
+        Click(row, 1);
+        Type("typed");
+        grid.verticalScrollBar()->triggerAction(QAbstractSlider::SliderSingleStepAdd);
+        EXPECT_EQ(grid.GetEditor() != nullptr, row == 2);
+        EXPECT_EQ(grid.GetCellValue(row, 1), row == 2 ? "b1" : "typed");
+    }
+}
+
 TEST_F(Grid, ASelectionThatIsDraggedJustPastTheEdgeGrowsSlowly)
 {
     grid.SetRowCount(200);
@@ -729,7 +746,7 @@ TEST_F(Grid, ASecondViewFollowsWhateverItsSize)
     grid.SelectRange(CGridCellRange::Rows(2, 3));
     EXPECT_EQ(other.GetSelectedRowList(), (std::vector{ 2, 3 }));
     other.SetReadOnly(true);
-    EXPECT_FALSE(grid.OpenCurrentCell() || other.OpenCurrentCell());
+    EXPECT_FALSE(grid.SetControlTextRowCol(3, 2, "x") || other.SetControlTextRowCol(3, 2, "x"));
 }
 
 TEST_F(Grid, OverlappingBlocksStayWholeInAllViews)
@@ -1189,6 +1206,29 @@ TEST_F(Grid, HeadingsAndFloatingTextsAreDrawnByTheirStyles)
     EXPECT_EQ(shown.pixel(199, y), shown.pixel(190, y)) << "no line runs through the text";
     EXPECT_NE(grid.GetTip(Middle(2, 3)).find("mmm"), std::string::npos);
     EXPECT_EQ(grid.GetTip(Middle(3, 3)), "");
+}
+
+TEST_F(Grid, TextsKeepClearOfBordersAndStandAsTheirStylesSayTogether)
+{
+    const auto draw = [&](const CGridStyle& style) {
+        grid.ApplyStyleToRange(CGridCellRange::Cell(2, 2), style);
+        return grid.viewport()->grab(grid.visualRect(grid.model()->index(1, 1))).toImage();
+    };
+    grid.SetRowHeight(2, 2, 90);
+    const QImage left = draw({ .value = "a few words that take three lines",
+                               .alignment = Qt::AlignTop,
+                               .textColor = Qt::red,
+                               .wrapText = true });
+    EXPECT_EQ(draw({ .ellipsis = CGridEllipsis::Pounds }), left) << "they have room";
+    grid.ApplyStyleToRange(CGridCellRange::Cols(2, 2), { .alignment = Qt::AlignRight });
+    EXPECT_NE(draw({}), left) << "the direction that the cell leaves open";
+
+    CGridBorders borders;
+    borders.left = QPen(Qt::blue, 20);
+    const QImage bordered = draw({ .value = "i", .alignment = Qt::AlignLeft, .borders = borders });
+    const auto isRed = [](QRgb pixel) { return qRed(pixel) > 2 * qBlue(pixel); };
+    const auto* pixels = reinterpret_cast<const QRgb*>(bordered.constBits());
+    EXPECT_TRUE(std::any_of(pixels, pixels + bordered.sizeInBytes() / 4, isRed));
 }
 
 TEST_F(Grid, TheCurrentCellHasTheChosenFrame)
