@@ -4,6 +4,7 @@
 #include "app/web/Browser.h"
 #include "app/web/OpenFromWeb.h"
 #include "app/web/WebSiteView.h"
+#include "platform/core/Folders.h"
 #include "settings/Settings.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
@@ -341,6 +342,16 @@ TEST_F(Web, BookmarksAreDeletedWithTheirFolderAfterAQuestion)
     EXPECT_EQ(press("Jazz"), 0);
     EXPECT_EQ(press("Bookmarks"), 0) << "the one that holds all others stays";
     EXPECT_TRUE(view.GetSelectedFolder());
+}
+
+TEST(Bookmarks, ThatCannotBeReadYetAreNotTakenForNone)
+{
+    const QString file = QString::fromStdString(DataFolder() + "/bookmark.bmk");
+    QFile::remove(file);
+    QDir().mkpath(file);
+    for (int time = 0; time < 2; ++time)
+        EXPECT_THROW(RefreshBookmarks(), CFileException) << "the next page would replace them all";
+    QDir().rmdir(file);
 }
 
 TEST(Bookmarks, StayAsTheyWereInTheirFile)
