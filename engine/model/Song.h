@@ -170,7 +170,8 @@ public:
     void SetPathName(std::string path, bool stripExtension);
     std::string GetFileName() const; // the last part of the path
 
-    // Header texts of an imported karaoke file, and the key that the file names. Not saved.
+    // Header texts of an imported karaoke file, the key that the file names, and whether it has texts in
+    // UTF-8. Not saved.
     enum { HeaderText1, HeaderText2, LyricsHeaderText1, LyricsHeaderText2, HeaderTexts };
     std::array<std::string, HeaderTexts> importedTexts;
     struct FileKey
@@ -178,6 +179,7 @@ public:
         int accidentals = 0, kind = 0, major = 1;
     };
     FileKey importedKey;
+    bool importedUtf8 = false;
 
     // ---- Options --------------------------------------------------------------------------------
     struct MeasureNumbering

@@ -292,6 +292,7 @@ try {
     m_texts = source.m_texts;
     importedTexts = source.importedTexts;
     importedKey = source.importedKey;
+    importedUtf8 = source.importedUtf8;
     std::vector<TrackPair> pairs;
     for (CStaffDescription* staff : source.m_arrangement->GetStaves()) {
         CTrack* const track = staff->GetTrack();

@@ -127,7 +127,7 @@ void ImportLyrics(CRecordingContext& context, const MidiTrack& words)
 {
     Syllables texts;
     for (const MidiEvent& word : words)
-        texts.push_back({ word.tick, FromBytes(word.GetText()) });
+        texts.push_back({ word.tick, FromMidiBytes(word.GetText()) });
     const int verses = CountVerses(texts);
     AssignVerses(texts, verses);
 

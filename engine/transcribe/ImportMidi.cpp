@@ -56,7 +56,7 @@ constexpr std::size_t LongestInformation = 100000;
 
 std::string ReadText(const MidiEvent& event, std::size_t longest)
 {
-    return std::string(FirstCharacters(FromBytes(event.GetText()), longest));
+    return std::string(FirstCharacters(FromMidiBytes(event.GetText()), longest));
 }
 
 // The suffixes of chord types 0 to 34 as keyboards write them into their files.
@@ -102,6 +102,18 @@ std::ptrdiff_t CountLyrics(const MidiTrack& texts)
 {
     return std::count_if(texts.begin(), texts.end(),
                          [](const MidiEvent& text) { return text.IsMeta(MidiEvent::Lyric); });
+}
+
+bool HasUtf8Texts(const MidiTracks& file)
+{
+    std::string texts;
+    for (const MidiTrack& track : file.tracks) {
+        for (const MidiEvent& event : track) {
+            if (event.status == MidiEvent::Meta && event.data1 <= MidiEvent::Marker)
+                texts += event.GetText() + '\n';
+        }
+    }
+    return IsUtf8(texts) && CharacterCount(texts) < texts.size();
 }
 
 class CImportMidiFile
@@ -175,6 +187,7 @@ CImportMidiFile::CImportMidiFile(MidiTracks file, CSong& song, bool karaoke)
     : m_file(std::move(file)), m_song(song), m_conductor(*song.GetConductor()), m_karaoke(karaoke)
 {
     m_conductor.ResetEvents(nullptr, false, true, true);
+    m_song.importedUtf8 = HasUtf8Texts(m_file);
 }
 
 void CImportMidiFile::Import()
@@ -378,7 +391,7 @@ static bool IsKaraokeHeader(const MidiEvent& event, const std::string& text)
 
 void CImportMidiFile::AddLyricOrHeader(MidiEvent& event)
 {
-    const std::string text = FromBytes(event.GetText());
+    const std::string text = FromMidiBytes(event.GetText());
     const bool atStart = event.tick == 0;
     const bool header = atStart && text.starts_with("XFhd");
     if (header || (atStart && text.starts_with("XFln"))) {
@@ -445,13 +458,13 @@ void CImportMidiFile::SortOutTexts(Part& part)
         if (isWord && IsSungAt(text.tick))
             words.push_back(std::move(text));
         else if (text.tick == 0 && (isWord || !hasNotes))
-            AddInformation(TrimmedRight(FromBytes(text.GetText())));
+            AddInformation(TrimmedRight(FromMidiBytes(text.GetText())));
         else
             KeepMetaEvent(*part.track, text);
     }
     if (!hasNotes && !words.empty() && words.back().tick == 0) {
         for (const MidiEvent& word : words)
-            AddInformation(TrimmedRight(FromBytes(word.GetText())));
+            AddInformation(TrimmedRight(FromMidiBytes(word.GetText())));
     } else {
         ImportLyrics(*part.context, words);
     }

@@ -17,7 +17,6 @@
 #include "engine/model/tracks/TrackLyrics.h"
 #include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/model/values/Error.h"
-#include "platform/core/Encoding.h"
 
 #include <algorithm>
 #include <array>
@@ -118,6 +117,7 @@ private:
 
 CSaveMidiFile::CSaveMidiFile(CSong& song) : m_song(song)
 {
+    m_writesUtf8 = song.importedUtf8;
     for (const CStaffDescription* staff : song.GetCurrentStaffArrangement()->GetStaves()) {
         CTrack* track = staff->GetTrack();
         if (track && !track->IsConductor() &&
@@ -171,15 +171,14 @@ void CSaveMidiFile::WriteTrack(int index)
     const std::size_t staff = static_cast<std::size_t>(index) - 1;
     if (staff >= m_tracks.size()) {
         const Verse& verse = m_verses[staff - m_tracks.size()];
-        ForEachSyllable(*verse.track, verse.index, [&](int tick, const std::string& text) {
-            WriteText(tick, 5, ToBytes(text));
-        });
+        ForEachSyllable(*verse.track, verse.index,
+                        [&](int tick, const std::string& text) { WriteText(tick, 5, text); });
         return;
     }
     CTrack& track = *m_tracks[staff];
     channelState = {};
     if (!track.GetName().empty())
-        WriteText(0, 3, ToBytes(track.GetName()));
+        WriteText(0, 3, track.GetName());
     m_song.GetNamedSysExList().WriteBatchesForDevice(*this, track.GetMidiDeviceName());
 
     const int channel = ChooseChannel(track);
@@ -241,9 +240,9 @@ void CSaveMidiFile::WriteConductor()
     channelState = {};
 
     if (!m_song.GetText(SongText::Title).empty())
-        WriteText(0, 3, ToBytes(m_song.GetText(SongText::Title)));
+        WriteText(0, 3, m_song.GetText(SongText::Title));
     if (!m_song.GetText(SongText::Copyright).empty())
-        WriteText(0, 2, ToBytes(m_song.GetText(SongText::Copyright)));
+        WriteText(0, 2, m_song.GetText(SongText::Copyright));
     CEvent* event = conductor.GetEventStream()->GetFirst();
     const auto writeEventsBefore = [&](int tick) {
         for (; event && event->GetTick() < tick; event = event->GetNext())

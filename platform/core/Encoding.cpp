@@ -1,6 +1,10 @@
 #include "platform/core/Encoding.h"
 
+#include <iconv.h>
+
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 namespace {
 
@@ -10,6 +14,18 @@ constexpr char16_t k_western[32] = {
     0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x008D, 0x017D, 0x008F, //
     0x0090, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, //
     0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
+};
+
+// The code pages of languages, by the start of a locale's name. All others have the Western one.
+constexpr std::pair<std::string_view, const char*> k_codePages[] = {
+    { "bs_", "CP1250" }, { "cs_", "CP1250" },  { "hr_", "CP1250" },  { "hu_", "CP1250" },
+    { "pl_", "CP1250" }, { "ro_", "CP1250" },  { "sk_", "CP1250" },  { "sl_", "CP1250" },
+    { "sq_", "CP1250" }, { "be_", "CP1251" },  { "bg_", "CP1251" },  { "sr_RS@latin", "CP1250" },
+    { "mk_", "CP1251" }, { "ru_", "CP1251" },  { "sr_", "CP1251" },  { "uk_", "CP1251" },
+    { "el_", "CP1253" }, { "tr_", "CP1254" },  { "he_", "CP1255" },  { "ar_", "CP1256" },
+    { "fa_", "CP1256" }, { "et_", "CP1257" },  { "lt_", "CP1257" },  { "lv_", "CP1257" },
+    { "vi_", "CP1258" }, { "th_", "CP874" },   { "ja_", "CP932" },   { "zh_HK", "CP950" },
+    { "ko_", "CP949" },  { "zh_CN", "CP936" }, { "zh_SG", "CP936" }, { "zh_TW", "CP950" },
 };
 
 constexpr char32_t k_invalid = 0xFFFFFFFF;
@@ -56,6 +72,38 @@ void Append(std::string& text, char32_t c)
 bool IsAscii(std::string_view text)
 {
     return std::all_of(text.begin(), text.end(), [](char c) { return (c & 0x80) == 0; });
+}
+
+const char* GetCodePageOfLanguage()
+{
+    for (const char* variable : { "LC_ALL", "LC_CTYPE", "LANG" }) {
+        const char* const locale = std::getenv(variable);
+        if (!locale || !*locale)
+            continue;
+        for (const auto& [start, codePage] : k_codePages) {
+            if (std::string_view(locale).starts_with(start))
+                return codePage;
+        }
+        break;
+    }
+    return "CP1252";
+}
+
+// None when the text has something that the other encoding lacks.
+std::optional<std::string> Convert(std::string_view text, const char* from, const char* to)
+{
+    const iconv_t conversion = iconv_open(to, from);
+    if (conversion == reinterpret_cast<iconv_t>(-1))
+        return std::nullopt;
+    constexpr auto failed = static_cast<std::size_t>(-1);
+    std::string result(3 * text.size(), '\0');
+    char *in = const_cast<char*>(text.data()), *out = result.data();
+    std::size_t left = text.size(), room = result.size();
+    const bool converted = iconv(conversion, &in, &left, &out, &room) != failed &&
+                           iconv(conversion, nullptr, nullptr, &out, &room) != failed;
+    iconv_close(conversion);
+    result.resize(result.size() - room);
+    return converted ? std::optional(result) : std::nullopt;
 }
 
 } // namespace
@@ -142,6 +190,23 @@ std::string ToBytes(std::string_view text)
     // A few code page texts, such as "Ã©", look like UTF-8 and would be read as another text.
     const auto western = ToWestern(text);
     return western && (IsAscii(*western) || !IsUtf8(*western)) ? *western : std::string(text);
+}
+
+std::string FromMidiBytes(std::string_view bytes)
+{
+    if (IsUtf8(bytes))
+        return std::string(bytes);
+    const auto text = Convert(bytes, GetCodePageOfLanguage(), "UTF-8");
+    return text ? *text : FromWestern(bytes);
+}
+
+std::string ToMidiBytes(std::string_view text)
+{
+    for (const auto& bytes : { Convert(text, "UTF-8", GetCodePageOfLanguage()), ToWestern(text) }) {
+        if (bytes && FromMidiBytes(*bytes) == text)
+            return *bytes;
+    }
+    return std::string(text);
 }
 
 std::size_t NextCharacter(std::string_view text, std::size_t position)

@@ -17,11 +17,14 @@ std::optional<std::string> ToWestern(std::string_view text);
 std::string FromUtf16(std::u16string_view text);
 std::u16string ToUtf16(std::string_view text);
 
-// For files that do not say how their texts are encoded, as MIDI files: valid UTF-8 is taken as
-// such, anything else as the Western code page. ToBytes prefers the code page, and what it writes
-// FromBytes reads back as the same text.
+// For files that do not say how their texts are encoded: valid UTF-8 is taken as such, anything else
+// as the Western code page. ToBytes prefers the code page, and what it writes FromBytes reads back as
+// the same text.
 std::string FromBytes(std::string_view bytes);
 std::string ToBytes(std::string_view text);
+// The same for MIDI files, which have the code page of the user's language.
+std::string FromMidiBytes(std::string_view bytes);
+std::string ToMidiBytes(std::string_view text);
 
 // The position after the character at a position; stays within the text.
 std::size_t NextCharacter(std::string_view text, std::size_t position);

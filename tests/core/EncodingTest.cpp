@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 TEST(Encoding, TellsUtf8)
 {
     struct
@@ -38,6 +40,30 @@ TEST(Encoding, ReadsBackWhatItWritesWithoutAName)
     for (std::string text : { "Caf\u00E9", "\u00C3\u00A9", "\u041C\u0438\u0440", "plain" })
         EXPECT_EQ(FromBytes(ToBytes(text)), text);
     EXPECT_EQ(ToBytes("Caf\u00E9"), "Caf\xE9");
+}
+
+TEST(Encoding, MidiFilesHaveTheCodePageOfTheUsersLanguage)
+{
+    const char* const former = std::getenv("LC_ALL");
+    const std::string before = former ? former : "";
+    const struct
+    {
+        const char *locale, *bytes, *text;
+    } cases[] = {
+        { "ru_RU.UTF-8", "\xCC\xE8\xF0", "\u041C\u0438\u0440" },
+        { "ru_RU.UTF-8", "Caf\xC3\xA9", "Caf\u00E9" }, // a letter that the page lacks
+        { "ru_RU.UTF-8", "\x98", "\u02DC" },           // a place that it leaves empty
+        { "el_GR.UTF-8", "\xD6\xF9\xED\xDE", "\u03A6\u03C9\u03BD\u03AE" },
+        { "cs_CZ.UTF-8", "\xF8\xE1", "\u0159\u00E1" },
+        { "de_DE.UTF-8", "Caf\xE9", "Caf\u00E9" },
+        { "de_DE.UTF-8", "\u041C\u0438\u0440", "\u041C\u0438\u0440" },
+    };
+    for (const auto& c : cases) {
+        setenv("LC_ALL", c.locale, true);
+        EXPECT_EQ(FromMidiBytes(c.bytes), c.text) << c.locale;
+        EXPECT_EQ(ToMidiBytes(c.text), c.bytes) << c.locale;
+    }
+    setenv("LC_ALL", before.c_str(), true);
 }
 
 TEST(Encoding, StepsByWholeCharacters)

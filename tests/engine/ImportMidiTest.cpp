@@ -138,6 +138,16 @@ TEST(ImportMidi, OnlyWhatIsSungStandsUnderTheNotes)
     }
 }
 
+TEST(ImportMidi, TextsAreWrittenInTheEncodingOfTheirFile)
+{
+    for (const std::string name : { "Caf\xE9", "Caf\xC3\xA9" }) {
+        MidiTrack track = Performance({}).Track(FourNotes);
+        track.insert(track.begin(), MidiText(0, MidiEvent::TrackName, name));
+        const Bytes saved = Save(*Open(WriteMidiTracks({ track })));
+        EXPECT_EQ(ReadMidiTracks(saved).tracks.back().front().GetText(), name);
+    }
+}
+
 TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)
 {
     const struct

@@ -7,7 +7,6 @@
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackLyrics.h"
 #include "platform/core/Archive.h"
-#include "platform/core/Encoding.h"
 
 namespace NE {
 
@@ -38,7 +37,7 @@ bool CEventLyric::IsDuplicateOf(const CEvent& other) const
 
 void CEventLyric::WriteToMidiFile(CMidiFile& file, int)
 {
-    file.WriteText(GetTick(), 5, ToBytes(m_text));
+    file.WriteText(GetTick(), 5, m_text);
 }
 
 // ---- Between events and the lyrics of the score -------------------------------------------------

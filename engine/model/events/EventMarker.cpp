@@ -2,7 +2,6 @@
 
 #include "engine/model/events/MidiFile.h"
 #include "platform/core/Archive.h"
-#include "platform/core/Encoding.h"
 
 namespace NE {
 
@@ -32,6 +31,6 @@ CEvent* CEventMarker::CopyTo(CUndoManager* undo, CEventStream* stream, int offse
 
 void CEventMarker::WriteToMidiFile(CMidiFile& file, int)
 {
-    file.WriteText(GetTick(), 6, ToBytes(m_text));
+    file.WriteText(GetTick(), 6, m_text);
 }
 }

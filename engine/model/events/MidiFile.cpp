@@ -1,6 +1,7 @@
 #include "engine/model/events/MidiFile.h"
 
 #include "engine/model/values/Error.h"
+#include "platform/core/Encoding.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -440,8 +441,9 @@ void CMidiFile::WriteMetaEvent(int tick, int type, const void* data, std::size_t
         WriteByte(bytes[i]);
 }
 
-void CMidiFile::WriteText(int tick, int type, const std::string& bytes)
+void CMidiFile::WriteText(int tick, int type, const std::string& text)
 {
+    const std::string bytes = m_writesUtf8 ? text : ToMidiBytes(text);
     WriteMetaEvent(tick, type, bytes.data(), bytes.size());
 }
 
