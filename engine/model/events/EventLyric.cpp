@@ -35,10 +35,7 @@ bool CEventLyric::IsDuplicateOf(const CEvent& other) const
     return other.IsLyric() && static_cast<const CEventLyric&>(other).m_text == m_text;
 }
 
-void CEventLyric::WriteToMidiFile(CMidiFile& file, int)
-{
-    file.WriteText(GetTick(), 5, m_text);
-}
+void CEventLyric::WriteToMidiFile(CMidiFile& file, int) { file.WriteText(GetTick(), 5, m_text); }
 
 // ---- Between events and the lyrics of the score -------------------------------------------------
 

@@ -29,8 +29,5 @@ CEvent* CEventMarker::CopyTo(CUndoManager* undo, CEventStream* stream, int offse
     return copy;
 }
 
-void CEventMarker::WriteToMidiFile(CMidiFile& file, int)
-{
-    file.WriteText(GetTick(), 6, m_text);
-}
+void CEventMarker::WriteToMidiFile(CMidiFile& file, int) { file.WriteText(GetTick(), 6, m_text); }
 }
