@@ -199,7 +199,10 @@ bool CWebSiteView::eventFilter(QObject* object, QEvent* event)
         GrantOneRequest();
     // What is typed or pasted takes the place of the whole address.
     if (object == m_address && event->type() == QEvent::FocusIn)
-        QTimer::singleShot(0, m_address->lineEdit(), &QLineEdit::selectAll);
+        QTimer::singleShot(0, m_address, [this] {
+            if (m_address->hasFocus()) // the initial page may have taken it
+                m_address->lineEdit()->selectAll();
+        });
     if (object == m_back && event->type() == QEvent::MouseButtonDblClick)
         PostCommand("CloseWindow");
     return QWidget::eventFilter(object, event);
