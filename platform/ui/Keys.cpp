@@ -174,8 +174,9 @@ bool IsTypingText()
 bool IsKeyOfTextFields(const CKeyMessage& key)
 {
     constexpr std::string_view Letters = "ACVXYZ";
-    return key.control && (key.key == VK_RETURN || key.key == VK_INSERT || key.key == VK_BACK ||
-                           (key.key && Letters.find(char(key.key)) != Letters.npos));
+    return key.control &&
+           (key.key == VK_RETURN || key.key == VK_INSERT || key.key == VK_BACK ||
+            key.key == VK_SPACE || (key.key && Letters.find(char(key.key)) != Letters.npos));
 }
 
 CKeyRepeats::CKeyRepeats()
