@@ -138,6 +138,8 @@ static void LeaveMenuBar()
     auto* bar = qobject_cast<QMenuBar*>(QApplication::focusWidget());
     if (!bar || QApplication::activePopupWidget())
         return;
+    if (bar->activeAction() && !bar->activeAction()->menu())
+        return; // the arrows have led on from the menu to a command in the bar
     QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
     qApp->QApplication::notify(bar, &escape);
     s_hasLeftMenus = true;
