@@ -752,6 +752,7 @@ void CForm::Show(Place place, std::function<void()> onClosed)
 {
     m_dialog->m_buttons->setStandardButtons(
         QDialogButtonBox::Close | (s_help ? QDialogButtonBox::Help : QDialogButtonBox::NoButton));
+    m_dialog->m_buttons->button(QDialogButtonBox::Close)->setDefault(true);
     QObject::connect(m_dialog->m_buttons, &QDialogButtonBox::helpRequested, m_dialog.get(),
                      &CFormDialog::Help);
     m_dialog->m_restore.clear(); // closing keeps what was chosen
