@@ -239,7 +239,7 @@ NE::CEngrave* CPageTextTool::CreateTextObject(CUndoManager* undo, const CNewText
 {
     const CRect frame = GetView()->GetCurrentPage()->frame;
     const CPoint baseline = GetBaseline(made);
-    const CPoint at(baseline.x, baseline.y - GetAscent(made.font));
+    const CPoint at{ baseline.x, baseline.y - GetAscent(made.font) };
     const bool fromLeft = at.x < frame.right / 2, fromTop = at.y < frame.bottom / 2;
     const PageChoice& choice = Choice(m_shownOn);
     auto* text = new NE::CEngravePageText(undo, GetView()->GetSong());

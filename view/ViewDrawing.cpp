@@ -59,7 +59,7 @@ std::unique_ptr<NE::CNotateDC> CBVView::CreateNotateDC(QPainter* painter) const
                   ? PaintingDC(*painter, dpi)
                   : CDC::Measuring(dpi, { GetViewportSize().width(), GetViewportSize().height() });
     const QPoint page = painter ? GetPageOrigin() : QPoint();
-    const CPoint origin(page.x(), page.y());
+    const CPoint origin{ page.x(), page.y() };
     const int zoom = static_cast<int>(m_zoomPercent * 64 / 100 * GetEnlargement());
     auto onPage = std::make_unique<NE::CNotateDC>(std::move(dc), m_score->GetMusicFontSize(),
                                                   std::max(zoom, 1), origin);
@@ -147,7 +147,7 @@ void CBVView::PaintPart(const QRegion& region)
         const CPoint from = ToPage(part.topLeft() - QPoint(2, 2));
         const CPoint to = ToPage(part.bottomRight() + QPoint(2, 2));
         page->SetGreyed(m_greying != Greying::None, m_greying == Greying::All);
-        const CRect visible(from.x, from.y, to.x, to.y);
+        const CRect visible{ from.x, from.y, to.x, to.y };
         DrawObjectAndDescendents(*page, *dc, &visible);
     } catch (const NE::CNotationException&) {
         // Shows what could be drawn; the next layout makes the page anew.

@@ -425,8 +425,8 @@ void CBVView::TrackDragSelection(QPoint pixel)
     m_press = pixel;
     m_band = m_pressDeselected ? Band::Deselects : Band::Selects;
     const CPoint point = ToPage(pixel);
-    CRect band(std::min(m_bandStart.x, point.x), std::min(m_bandStart.y, point.y),
-               std::max(m_bandStart.x, point.x), std::max(m_bandStart.y, point.y));
+    CRect band{ std::min(m_bandStart.x, point.x), std::min(m_bandStart.y, point.y),
+                std::max(m_bandStart.x, point.x), std::max(m_bandStart.y, point.y) };
     band.Inflate(Tolerance, Tolerance);
     if (AreLayoutHandlesShown())
         return SelectHandlesIn(band);
