@@ -1,14 +1,14 @@
 #include "settings/Settings.h"
 
-#include "platform/core/Settings.h"
+#include "platform/core/StoredSettings.h"
 
 #include <QLocale>
 
 #include <cstdint>
 
-static CSettings& Stored()
+static CStoredSettings& Stored()
 {
-    static CSettings settings;
+    static CStoredSettings settings;
     return settings;
 }
 

@@ -11,7 +11,7 @@
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/NamedSysEx.h"
 #include "engine/model/parts/SongFont.h"
-#include "engine/model/tracks/PlayedNotes.h"
+#include "engine/model/tracks/NoteOwners.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Error.h"
 #include "engine/model/values/Utility.h"

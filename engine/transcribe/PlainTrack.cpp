@@ -6,7 +6,7 @@
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
-#include "engine/model/tracks/PlayedNotes.h"
+#include "engine/model/tracks/NoteOwners.h"
 #include "engine/model/tracks/TrackAttacks.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackMeasureZone.h"

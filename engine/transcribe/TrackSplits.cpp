@@ -14,7 +14,7 @@
 #include "engine/model/events/EventStream.h"
 #include "engine/model/tracks/ChannelSettings.h"
 #include "engine/model/tracks/DrumPlaces.h"
-#include "engine/model/tracks/PlayedNotes.h"
+#include "engine/model/tracks/NoteOwners.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackLyrics.h"

@@ -1,6 +1,6 @@
 #include "platform/ui/Form.h"
 
-#include "platform/core/Settings.h"
+#include "platform/core/StoredSettings.h"
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/TextEdit.h"
 
@@ -255,7 +255,8 @@ static const char PlacesSection[] = "DialogPositions"; // counted from the windo
 
 void CFormDialog::GoToRememberedPlace()
 {
-    const QString place = ToQt(CSettings().GetText(PlacesSection, windowTitle().toStdString(), ""));
+    const QString place =
+        ToQt(CStoredSettings().GetText(PlacesSection, windowTitle().toStdString(), ""));
     const QStringList numbers = place.split(',');
     if (numbers.size() == 2 && parentWidget()) {
         const QPoint corner = parentWidget()->window()->pos();
@@ -277,8 +278,8 @@ void CFormDialog::RememberPlace()
     if (!m_shownAt || *m_shownAt == pos() || !parentWidget())
         return;
     const QPoint place = pos() - parentWidget()->window()->pos();
-    CSettings().SetText(PlacesSection, windowTitle().toStdString(),
-                        std::to_string(place.x()) + ',' + std::to_string(place.y()));
+    CStoredSettings().SetText(PlacesSection, windowTitle().toStdString(),
+                              std::to_string(place.x()) + ',' + std::to_string(place.y()));
 }
 
 // ---- Fields -------------------------------------------------------------------------------------

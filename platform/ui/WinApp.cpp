@@ -2,7 +2,7 @@
 
 #include "platform/core/File.h"
 #include "platform/core/Messages.h"
-#include "platform/core/Settings.h"
+#include "platform/core/StoredSettings.h"
 #include "platform/ui/Command.h"
 #include "platform/ui/Document.h"
 #include "platform/ui/Frame.h"
@@ -410,7 +410,7 @@ static std::string RecentKey(int place) { return "File" + std::to_string(place +
 
 void CWinApp::LoadRecentFiles()
 {
-    CSettings settings;
+    CStoredSettings settings;
     m_recentFiles.clear();
     for (int i = 0; i < int(MostRecentFiles); ++i) {
         std::string path = settings.GetText(RecentSection, RecentKey(i), "");
@@ -424,5 +424,5 @@ void CWinApp::SaveRecentFiles() const
     CIniFile::Values values;
     for (std::size_t i = 0; i < MostRecentFiles; ++i)
         values.emplace_back(RecentKey(int(i)), i < m_recentFiles.size() ? m_recentFiles[i] : "");
-    CSettings().SetTexts(RecentSection, values);
+    CStoredSettings().SetTexts(RecentSection, values);
 }

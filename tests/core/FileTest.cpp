@@ -1,7 +1,7 @@
 #include "platform/core/File.h"
 
 #include "platform/core/Folders.h"
-#include "platform/core/Settings.h"
+#include "platform/core/StoredSettings.h"
 
 #include <gtest/gtest.h>
 
@@ -240,14 +240,14 @@ TEST_F(Files, KeepWhatSeveralWriteAtOnce)
 
 TEST_F(Files, KeepSettingsOfAnyContent)
 {
-    CSettings settings;
+    CStoredSettings settings;
     EXPECT_EQ(settings.GetInt("Songs", "EnableAutoSave", 1), 1);
     for (std::string text : { "", " a ", "\"q\"", "'", "two\nlines\\n", "\u266D = ; [x]" }) {
         settings.SetText("Songs", "Directory", text);
-        EXPECT_EQ(CSettings().GetText("songs", "directory", "?"), text);
+        EXPECT_EQ(CStoredSettings().GetText("songs", "directory", "?"), text);
     }
     settings.SetInt("Setup", "Color", -16711681);
-    EXPECT_EQ(CSettings().GetInt("Setup", "Color", 0), -16711681);
+    EXPECT_EQ(CStoredSettings().GetInt("Setup", "Color", 0), -16711681);
     EXPECT_EQ(ConfigFolder(), folder + "/config");
 }
 

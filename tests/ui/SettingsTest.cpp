@@ -1,7 +1,7 @@
-#include "platform/core/Settings.h"
+#include "settings/Settings.h"
 #include "engine/model/conductor/PickupBeatsOptions.h"
 #include "engine/model/parts/SongFont.h"
-#include "settings/Settings.h"
+#include "platform/core/StoredSettings.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/Shell.h"
 #include "view/ChosenPrinter.h"
@@ -43,7 +43,7 @@ TEST_F(Settings, HoldForTheRunWhenTheFileCannotBeWritten)
 {
     std::filesystem::remove(File());
     std::filesystem::create_directory(File());
-    CSettings settings;
+    CStoredSettings settings;
     settings.SetInt("A", "number", 7);
     EXPECT_EQ(settings.GetInt("A", "number", 0), 7);
     std::filesystem::remove(File());
@@ -67,8 +67,10 @@ TEST_F(Settings, OlderFontsAreTakenOver)
     };
     for (const auto& c : cases) {
         StartWith(c.before);
-        EXPECT_EQ(CSettings().GetText("FontsPointSizeIn10ths", "Type2", ""), c.after) << c.before;
-        EXPECT_EQ(CSettings().GetInt("SetupOptions", "LowMemoryPercentage2", 0), 95) << c.before;
+        EXPECT_EQ(CStoredSettings().GetText("FontsPointSizeIn10ths", "Type2", ""), c.after)
+            << c.before;
+        EXPECT_EQ(CStoredSettings().GetInt("SetupOptions", "LowMemoryPercentage2", 0), 95)
+            << c.before;
     }
     EXPECT_EQ(app->GetFontDescription(NE::FontLyrics).size, 90) << "for one that cannot be read";
 }

@@ -9,7 +9,7 @@
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/StartControllers.h"
-#include "engine/model/tracks/PlayedNotes.h"
+#include "engine/model/tracks/NoteOwners.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"

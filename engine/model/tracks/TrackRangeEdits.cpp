@@ -10,7 +10,7 @@
 #include "engine/model/events/EventNote.h"
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/EventSysEx.h"
-#include "engine/model/tracks/PlayedNotes.h"
+#include "engine/model/tracks/NoteOwners.h"
 #include "engine/model/tracks/TieReConnect.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackMeasureZone.h"

@@ -7,10 +7,10 @@
 // give the default that the caller names; nothing is written by reading. It lives in the user's
 // configuration folder (see Folders.h), and a change is in the file at once. Where the file cannot
 // be written, the change holds for as long as this object lives.
-class CSettings
+class CStoredSettings
 {
 public:
-    CSettings();
+    CStoredSettings();
 
     std::optional<std::string> Find(std::string_view section, std::string_view key);
     int GetInt(std::string_view section, std::string_view key, int absent);

@@ -1,4 +1,4 @@
-#include "engine/model/tracks/PlayedNotes.h"
+#include "engine/model/tracks/NoteOwners.h"
 #include "engine/engrave/marks/EngraveInstrumentSoundChange.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/EngineHost.h"
@@ -67,7 +67,7 @@ struct StruckTwice : Music
     }
 };
 
-TEST(PlayedNotes, AnUnwrittenNoteGoesWithItsOwner)
+TEST(NoteOwners, AnUnwrittenNoteGoesWithItsOwner)
 {
     const struct
     {
@@ -106,7 +106,7 @@ TEST(PlayedNotes, AnUnwrittenNoteGoesWithItsOwner)
     }
 }
 
-TEST(PlayedNotes, OwnersAreKeptInFilesAndFoundInOlderOnes)
+TEST(NoteOwners, OwnersAreKeptInFilesAndFoundInOlderOnes)
 {
     for (const bool ownedByC : { false, true }) {
         Music music("1c | 2e", CommonTime, 0, 2);
@@ -120,7 +120,7 @@ TEST(PlayedNotes, OwnersAreKeptInFilesAndFoundInOlderOnes)
     }
 }
 
-TEST(PlayedNotes, ADamagedFileGivesNoOwnerToAWrittenNote)
+TEST(NoteOwners, ADamagedFileGivesNoOwnerToAWrittenNote)
 {
     Music music("1c | 2e", CommonTime, 0, 2);
     CArchive damaged;
@@ -133,7 +133,7 @@ TEST(PlayedNotes, ADamagedFileGivesNoOwnerToAWrittenNote)
 }
 
 // Files name only the owners that this rule would not find, so it may never change.
-TEST(PlayedNotes, TheNearestNoteInTimeAndPitchIsTheOwnerInEveryVersion)
+TEST(NoteOwners, TheNearestNoteInTimeAndPitchIsTheOwnerInEveryVersion)
 {
     const struct
     {
@@ -152,7 +152,7 @@ TEST(PlayedNotes, TheNearestNoteInTimeAndPitchIsTheOwnerInEveryVersion)
     }
 }
 
-TEST(PlayedNotes, AnOwnerThatGetsAnOwnerHandsItsNotesOn)
+TEST(NoteOwners, AnOwnerThatGetsAnOwnerHandsItsNotesOn)
 {
     StruckTwice music;
     CEventNoteOn* const e = FirstNoteOf(*music.track, 1).GetEventNoteOn();
@@ -163,7 +163,7 @@ TEST(PlayedNotes, AnOwnerThatGetsAnOwnerHandsItsNotesOn)
     EXPECT_EQ(Played(*music.track), "60@0-1920 66@1900-1910* 66@1912-1918* 66@1920-2880");
 }
 
-TEST(PlayedNotes, NoNoteEndsBeforeItBegins)
+TEST(NoteOwners, NoNoteEndsBeforeItBegins)
 {
     Music music("4c 4d~ | 4d", CMeterDef(2, 4), 0, 2);
     CEngraveNote& c = FirstNoteOf(*music.track, 0);
@@ -180,7 +180,7 @@ TEST(PlayedNotes, NoNoteEndsBeforeItBegins)
     EXPECT_EQ(Played(*music.track), played);
 }
 
-TEST(PlayedNotes, TheCommitRefusesWhatBreaksTheRules)
+TEST(NoteOwners, TheCommitRefusesWhatBreaksTheRules)
 {
     Music music("2c 2d");
     const auto refusalOf = [&](const std::function<void(CUndoManager*)>& work) {
@@ -198,7 +198,7 @@ TEST(PlayedNotes, TheCommitRefusesWhatBreaksTheRules)
     EXPECT_EQ(Played(*music.track), "60@0-960 62@960-1920");
 }
 
-TEST(PlayedNotes, FilesWithFaultsOfEarlierVersionsOpen)
+TEST(NoteOwners, FilesWithFaultsOfEarlierVersionsOpen)
 {
     Music music("4c 2.d~ | 1d");
     CEngraveNote& tied = FirstNoteOf(*music.track, 1);
@@ -217,7 +217,7 @@ TEST(PlayedNotes, FilesWithFaultsOfEarlierVersionsOpen)
     EXPECT_NO_THROW(ReadMidiTracks(SaveSongAsMidiFile(*opened, tooManyTracks)));
 }
 
-TEST(PlayedNotes, AMeasureThatBreaksTheRulesIsWrittenPlainly)
+TEST(NoteOwners, AMeasureThatBreaksTheRulesIsWrittenPlainly)
 {
     Music music("1g~ | 4g 4c 4c 4d~ | 1d");
     const std::string played = Played(*music.track);

@@ -1,4 +1,4 @@
-#include "engine/model/tracks/PlayedNotes.h"
+#include "engine/model/tracks/NoteOwners.h"
 
 #include "engine/engrave/marks/EngraveNote.h"
 #include "engine/model/Song.h"

@@ -1,4 +1,4 @@
-#include "platform/core/Settings.h"
+#include "platform/core/StoredSettings.h"
 
 #include "platform/core/Folders.h"
 
@@ -35,9 +35,9 @@ static std::string Decoded(std::string_view encoded)
     return text;
 }
 
-CSettings::CSettings() : m_file(SettingsFile()) {}
+CStoredSettings::CStoredSettings() : m_file(SettingsFile()) {}
 
-std::optional<std::string> CSettings::Find(std::string_view section, std::string_view key)
+std::optional<std::string> CStoredSettings::Find(std::string_view section, std::string_view key)
 {
     const std::lock_guard lock(m_lock);
     const auto kept = m_unwritten.find({ std::string(section), std::string(key) });
@@ -47,29 +47,30 @@ std::optional<std::string> CSettings::Find(std::string_view section, std::string
     return value ? std::optional(Decoded(*value)) : std::nullopt;
 }
 
-int CSettings::GetInt(std::string_view section, std::string_view key, int absent)
+int CStoredSettings::GetInt(std::string_view section, std::string_view key, int absent)
 {
     const auto text = Find(section, key);
     return text ? CIniFile::ToInt(*text) : absent;
 }
 
-std::string CSettings::GetText(std::string_view section, std::string_view key,
-                               std::string_view absent)
+std::string CStoredSettings::GetText(std::string_view section, std::string_view key,
+                                     std::string_view absent)
 {
     return Find(section, key).value_or(std::string(absent));
 }
 
-void CSettings::SetInt(std::string_view section, std::string_view key, int value)
+void CStoredSettings::SetInt(std::string_view section, std::string_view key, int value)
 {
     SetText(section, key, std::to_string(value));
 }
 
-void CSettings::SetText(std::string_view section, std::string_view key, std::string_view value)
+void CStoredSettings::SetText(std::string_view section, std::string_view key,
+                              std::string_view value)
 {
     SetTexts(section, { { std::string(key), std::string(value) } });
 }
 
-void CSettings::SetTexts(std::string_view section, const CIniFile::Values& values)
+void CStoredSettings::SetTexts(std::string_view section, const CIniFile::Values& values)
 {
     CIniFile::Values encoded;
     for (const auto& [key, value] : values)
