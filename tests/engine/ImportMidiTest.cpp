@@ -231,6 +231,13 @@ TEST(ImportMidi, APedalIsLetGoBehindTheLastBarline)
     EXPECT_EQ(getPedal(*writtenOut.GetTracks()[1]), "10 1930 3920 ");
 }
 
+// Also when it is struck a little early and let go soon.
+TEST(ImportMidi, ALastNoteKeepsItsMeasure)
+{
+    const auto song = Open(WriteMidiTracks({ Performance({}).Track("60@0-1900 62@1904-1980") }));
+    EXPECT_EQ(song->GetConductor()->GetMeasureCount(), 2);
+}
+
 TEST(ImportMidi, ASoundThatIsChosenAgainIsNoSign)
 {
     const auto getSounds = [](int channelOfOther) {
