@@ -156,6 +156,7 @@ NUMBER("ChordNames", DisplayMaj7, 0, 0, 1)
 // Files
 TEXT("Songs", Directory, "")
 TEXT("Songs", Templates, "")
+TEXT("Songs", PdfDirectory, "") // of the last one
 SWITCH("Songs", EnableAutoSave, true)
 NUMBER("Songs", AutoSaveFrequencyInMinutes, 10, 1, 30)
 TEXT("Songs", PrevMidiFileAssoc, "") // the program that opened them before

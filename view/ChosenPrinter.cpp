@@ -1,5 +1,8 @@
 #include "view/ChosenPrinter.h"
 
+#include "settings/Settings.h"
+
+#include <QDir>
 #include <QLineEdit>
 #include <QPrintDialog>
 #include <QPrinter>
@@ -73,13 +76,17 @@ void RememberPrinter(const QPrinter& printer)
     if (printer.duplex() != usual.defaultDuplexMode() ||
         printer.colorMode() != usual.defaultColorMode())
         s_options = CPrinterOptions{ printer.duplex(), printer.colorMode() };
+    if (const QString& file = printer.outputFileName(); !file.isEmpty())
+        Setting::PdfDirectory.Set(QFileInfo(file).absolutePath().toStdString());
 }
 
 void ProposeFile(QPrintDialog& dialog)
 {
     auto* file = dialog.findChild<QLineEdit*>("filename");
-    if (!file || !file->text().endsWith('/'))
+    if (!file)
         return;
+    const QString last = QString::fromStdString(Setting::PdfDirectory);
+    const QDir folder = QFileInfo(last).isDir() ? QDir(last) : QFileInfo(file->text()).dir();
     const QString document = dialog.printer()->docName().replace('/', '-');
-    file->setText(file->text() + (document.isEmpty() ? "print" : document) + ".pdf");
+    file->setText(folder.filePath((document.isEmpty() ? "print" : document) + ".pdf"));
 }

@@ -17,5 +17,6 @@ void ChoosePrinter(const std::string& name);
 // printer; pages and copies are not.
 void UseChosenPrinter(QPrinter& printer);
 void RememberPrinter(const QPrinter& printer);
-// Under Wayland the dialog by itself proposes a folder in place of the PDF file.
+// The PDF file goes to the folder of the last one; the dialog by itself proposes the home folder, and under
+// Wayland no file.
 void ProposeFile(QPrintDialog& dialog);

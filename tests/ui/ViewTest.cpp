@@ -611,6 +611,7 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
     EXPECT_TRUE(view->QueryCommand("PrintParts").enabled);
     shown->Duplicate(nullptr, &song.GetStaffArrangements())->SetName(nullptr, "Left/Right");
 
+    std::string proposed;
     const auto print = [&] {
         WhenAsked([&](QDialog& parts) {
             QTimer::singleShot(0, [&] {
@@ -619,7 +620,7 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
                 for (auto* edit : dialog->findChildren<QLineEdit*>()) {
                     if (edit->objectName() != "filename")
                         continue;
-                    EXPECT_TRUE(edit->text().endsWith("/tune.pdf")) << edit->text().toStdString();
+                    proposed = edit->text().toStdString();
                     edit->setText(QString::fromStdString(Path("Duo.pdf")));
                 }
                 for (auto* button : dialog->findChildren<QPushButton*>()) {
@@ -632,6 +633,7 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
         view->SendCommand("PrintParts");
     };
     print();
+    EXPECT_TRUE(proposed.ends_with("/tune.pdf")) << proposed;
     EXPECT_EQ(messages, "");
     EXPECT_TRUE(QFile::exists(folder.filePath("Duo Score.pdf")));
     EXPECT_TRUE(QFile::exists(folder.filePath("Duo Left-Right.pdf")));
@@ -639,6 +641,7 @@ TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
     Write("Duo Score.pdf", "mine");
     answer = IDNO;
     print();
+    EXPECT_EQ(proposed, Path("tune.pdf")) << "beside the last one";
     EXPECT_NE(messages.find("Duo Score.pdf"), std::string::npos) << messages;
     EXPECT_EQ(ReadFile(Path("Duo Score.pdf")).size(), 4u);
     EXPECT_EQ(song.GetCurrentStaffArrangement(), shown);
