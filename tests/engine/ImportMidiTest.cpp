@@ -228,7 +228,7 @@ TEST(ImportMidi, APedalIsLetGoBehindTheLastBarline)
     song->GetConductor()->SetRepeatEnd(0, true);
     CSong writtenOut({}, nullptr);
     ASSERT_TRUE(writtenOut.CopyContentsFrom(*song));
-    EXPECT_EQ(getPedal(*writtenOut.GetTracks()[1]), "10 1930 3920 ");
+    EXPECT_EQ(getPedal(*writtenOut.GetTracks()[1]), "10 1920 1930 3920 "); // up at the jump
 }
 
 // Also when it is struck a little early and let go soon.
