@@ -10,9 +10,6 @@
 #include <cmath>
 #include <utility>
 
-#include <pthread.h>
-#include <sched.h>
-
 namespace NE {
 namespace {
 
@@ -40,14 +37,6 @@ bool SetsVolume(std::uint32_t message)
 std::uint32_t WithData2(std::uint32_t message, int value)
 {
     return (message & 0xFFFF) | static_cast<std::uint32_t>(value) << 16;
-}
-
-// Where the system lets us, before all other programs: a note may not wait for them.
-void AskForPriority()
-{
-    sched_param parameters{};
-    parameters.sched_priority = sched_get_priority_min(SCHED_RR) + 10;
-    pthread_setschedparam(pthread_self(), SCHED_RR, &parameters);
 }
 
 }

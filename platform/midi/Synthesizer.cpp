@@ -1,6 +1,8 @@
 #include "platform/midi/Synthesizer.h"
 
+#include "platform/core/PriorityMutex.h"
 #include "platform/midi/Limiter.h"
+#include "platform/midi/SoundCard.h"
 
 #include <algorithm>
 #include <array>
@@ -8,8 +10,10 @@
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
+#include <deque>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <mutex>
 #include <stdexcept>
 #include <thread>
@@ -90,14 +94,14 @@ const Library& TheLibrary()
 class CFluid
 {
 public:
-    explicit CFluid(const std::string& soundFont)
+    explicit CFluid(const std::string& soundFont, int sampleRate = SampleRate)
     {
         if (!library.isThere)
             return;
         for (const int level : { FLUID_PANIC, FLUID_ERR, FLUID_WARN, FLUID_INFO, FLUID_DBG })
             library.fluid_set_log_function(level, nullptr, nullptr);
         settings = library.new_fluid_settings();
-        library.fluid_settings_setnum(settings, "synth.sample-rate", SampleRate);
+        library.fluid_settings_setnum(settings, "synth.sample-rate", sampleRate);
         library.fluid_settings_setnum(settings, "synth.gain", Gain);
         // Channel 10 stays with the drums, whatever bank is chosen.
         library.fluid_settings_setstr(settings, "synth.midi-bank-select", "gs");
@@ -150,16 +154,21 @@ public:
         if (synth)
             library.fluid_synth_all_sounds_off(synth, -1);
     }
-    // Makes the sound that follows, one channel in each array.
+    // Makes the sound that follows.
+    CLimiter::Block RenderBlock()
+    {
+        CLimiter::Block next{};
+        if (synth)
+            library.fluid_synth_write_float(synth, CLimiter::BlockSize, next.data(), 0, 2,
+                                            next.data(), 1, 2);
+        return m_limiter.Process(next);
+    }
+    // The same in any number of frames, one channel in each array.
     void Render(float* left, float* right, int count)
     {
         for (int i = 0; i < count; ++i, ++m_rendered) {
             if (m_rendered == CLimiter::BlockSize) {
-                CLimiter::Block next{};
-                if (synth)
-                    library.fluid_synth_write_float(synth, CLimiter::BlockSize, next.data(), 0, 2,
-                                                    next.data(), 1, 2);
-                m_block = m_limiter.Process(next);
+                m_block = RenderBlock();
                 m_rendered = 0;
             }
             left[i] = m_block[2 * m_rendered];
@@ -192,15 +201,152 @@ const char* FindProblem(const CFluid& fluid)
     return nullptr;
 }
 
-// Reads its sounds on a thread of its own. What is sent meanwhile is played when they are there.
+// Reads its sounds on a thread of its own, and then plays there. Each message is heard equally long after it
+// was sent, however unevenly the sound server asks for sound.
 class CSynthesizerOutput : public CMidiOutput
 {
 public:
-    explicit CSynthesizerOutput(const SynthesizerSettings& settings)
-        : m_loader([this, settings] { Load(settings); })
+    explicit CSynthesizerOutput(const std::string& soundFont)
+        : m_thread([this, soundFont] { Run(soundFont); })
     {
     }
     ~CSynthesizerOutput() override
+    {
+        {
+            const std::lock_guard guard(m_lock);
+            m_closing = true;
+        }
+        m_changed.notify_one();
+        m_thread.join();
+    }
+
+    void Send(std::uint32_t message) override
+    {
+        Add([message](const CFluid& fluid) { fluid.Send(message); });
+    }
+    void SendSysEx(const std::uint8_t* data, std::size_t size) override
+    {
+        Add([bytes = std::vector(data, data + size)](const CFluid& fluid) {
+            fluid.SendSysEx(bytes.data(), bytes.size());
+        });
+    }
+    void Silence() override
+    {
+        Add([](const CFluid& fluid) { fluid.Silence(); });
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    using Message = std::function<void(const CFluid&)>;
+    static constexpr int Second = CSoundCard::SampleRate; // in frames
+    static constexpr int LongSilence = 5 * Second;
+
+    static Clock::duration TimeOf(int frames)
+    {
+        return std::chrono::nanoseconds(std::int64_t{ 1'000'000'000 } * frames / Second);
+    }
+
+    void Add(Message message)
+    {
+        {
+            const std::lock_guard guard(m_lock);
+            m_messages.emplace_back(Clock::now(), std::move(message));
+        }
+        m_changed.notify_one();
+    }
+    // Returns null when none is left that was sent before.
+    Message TakeMessage(Clock::time_point sentBefore)
+    {
+        const std::lock_guard guard(m_lock);
+        if (m_messages.empty() || m_messages.front().first > sentBefore)
+            return nullptr;
+        Message message = std::move(m_messages.front().second);
+        m_messages.pop_front();
+        return message;
+    }
+
+    void Run(const std::string& soundFont)
+    {
+        CFluid fluid(soundFont, CSoundCard::SampleRate);
+        s_problem = FindProblem(fluid);
+        AskForPriority();
+        CSoundCard card;
+        s_isSilent = !card.Open();
+        int silence = LongSilence; // frames since something could be heard
+        int patience = 50;         // in the end, with a server that hangs
+        std::vector<float> samples;
+        while (!m_closing || (silence < CSoundCard::BufferSize && --patience > 0)) {
+            if (silence >= LongSilence) {
+                card.Rest();
+                std::unique_lock<std::mutex> lock(m_lock);
+                m_changed.wait(lock, [this] { return m_closing || !m_messages.empty(); });
+                silence = m_closing ? LongSilence : 0;
+                continue;
+            }
+            const int room = WaitForRoom(card);
+            Clock::time_point time = Clock::now() - TimeOf(room);
+            samples.clear();
+            for (int left = room; left >= CLimiter::BlockSize; left -= CLimiter::BlockSize) {
+                while (const Message message = TakeMessage(time))
+                    message(fluid);
+                const CLimiter::Block block = Fade(fluid.RenderBlock());
+                samples.insert(samples.end(), block.begin(), block.end());
+                time += TimeOf(CLimiter::BlockSize);
+                silence = IsSilent(block) ? silence + CLimiter::BlockSize : 0;
+            }
+            card.Play(samples);
+        }
+    }
+
+    // Returns how many frames are wanted now.
+    int WaitForRoom(CSoundCard& card)
+    {
+        int room = card.WaitForRoom();
+        if (room == CSoundCard::Gone && card.Open())
+            room = card.WaitForRoom();
+        s_isSilent = room == CSoundCard::Gone;
+        if (!s_isSilent)
+            return room;
+        // The music goes on unheard. Perhaps a sound server comes.
+        std::unique_lock<std::mutex> lock(m_lock);
+        m_changed.wait_for(lock, TimeOf(Second), [this] { return m_closing.load(); });
+        return Second;
+    }
+
+    // The last sound would crack if it were cut off.
+    CLimiter::Block Fade(CLimiter::Block block)
+    {
+        constexpr float step = 1.0F / 1024; // over some 20 ms
+        for (std::size_t i = 0; m_closing && i < block.size(); ++i) {
+            block[i] *= m_volume;
+            m_volume = std::max(m_volume - step / 2, 0.0F);
+        }
+        return block;
+    }
+    static bool IsSilent(const CLimiter::Block& block)
+    {
+        constexpr float inaudible = 1e-4F;
+        return std::all_of(block.begin(), block.end(),
+                           [](float sample) { return std::abs(sample) < inaudible; });
+    }
+
+    CPriorityMutex m_lock;
+    std::condition_variable m_changed;
+    std::deque<std::pair<Clock::time_point, Message>> m_messages;
+    std::atomic<bool> m_closing = false;
+    float m_volume = 1;
+    std::thread m_thread;
+};
+
+// The same through a driver of the library that the user has named.
+class CDriverOutput : public CMidiOutput
+{
+public:
+    explicit CDriverOutput(const SynthesizerSettings& settings)
+        : m_loader([this, settings] { Load(settings); })
+    {
+    }
+    ~CDriverOutput() override
     {
         m_loader.join();
         if (m_driver)
@@ -232,7 +378,7 @@ private:
     void Load(const SynthesizerSettings& chosen)
     {
         auto fluid = std::make_unique<CFluid>(chosen.soundFont);
-        if (fluid->synth && !chosen.audioDriver.empty())
+        if (fluid->synth)
             fluid->library.fluid_settings_setstr(fluid->settings, "audio.driver",
                                                  chosen.audioDriver.c_str());
         if (fluid->synth) // none without a sound card
@@ -439,5 +585,7 @@ std::unique_ptr<CMidiOutput> OpenSynthesizer(const SynthesizerSettings& settings
 {
     if (settings.audioDriver == "file")
         return std::make_unique<CWaveOutput>(settings);
-    return std::make_unique<CSynthesizerOutput>(settings);
+    if (!settings.audioDriver.empty())
+        return std::make_unique<CDriverOutput>(settings);
+    return std::make_unique<CSynthesizerOutput>(settings.soundFont);
 }
