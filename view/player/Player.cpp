@@ -217,13 +217,24 @@ void CPlayer::TellProblem()
         AfxMessageBox(closed + "\n\nIt may be switched off, or another program uses it.",
                       MB_ICONEXCLAMATION);
     const NE::CMidiDevice* device = m_midi.GetConfig()->GetDefaultOutputDevice();
-    if (!device || device->GetSettings().external)
-        return;
-    const char* problem = FindSynthesizerProblem();
+    m_usesSynthesizer = device && !device->GetSettings().external;
+    const char* problem = m_usesSynthesizer ? FindSynthesizerProblem() : nullptr;
     if (problem && !std::exchange(m_knowsProblem, true))
         AfxMessageBox(problem, MB_ICONEXCLAMATION);
-    else if (IsSynthesizerSilent())
+    m_isSilent = false;
+    TellSilence();
+}
+
+// The system's sound may end or come while the music plays.
+void CPlayer::TellSilence()
+{
+    const bool isSilent = m_usesSynthesizer && IsSynthesizerSilent();
+    if (std::exchange(m_isSilent, isSilent) == isSilent)
+        return;
+    if (isSilent)
         ShowStatus("This computer has no sound output that can be used: the music plays silently.");
+    else
+        RestoreStatusPrompt();
 }
 
 // Whether an instruction ends the music with this measure.
@@ -335,6 +346,7 @@ void CPlayer::OnHighlight(NE::CNotation& object, bool on)
 
 void CPlayer::OnBeat(int measure, int position, int nextMeasure)
 {
+    TellSilence();
     const NE::CLocation beat(measure, position);
     if (m_countedInTo && beat >= *m_countedInTo)
         m_countedInTo.reset();

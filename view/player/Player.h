@@ -88,6 +88,7 @@ private:
     void StartPracticeLoop();
     void ApplySpeed();
     void TellProblem();
+    void TellSilence();
 
     NE::CMidiSystem m_midi;
     Sound m_playAlong;
@@ -96,6 +97,7 @@ private:
     bool m_cannotSave = false;
     bool m_knowsProblem = false;    // the user has been told that nothing can be heard
     bool m_knowsClosedPort = false; // the user has been told that an instrument does not answer
+    bool m_usesSynthesizer = false, m_isSilent = false; // while music plays
     CBVView* m_view = nullptr;
     std::optional<NE::CLocation> m_countedInTo; // the chosen start, until the music gets there
     bool m_closesView = false;
