@@ -132,7 +132,7 @@ CPoint CChordNameTool::GetBaseline(const CNewText& made) const
 {
     const int ascent = GetAscent(made.font);
     const CPoint top = GetPlaceInLayer(made.location, nullptr, NE::CCell::ChordNames,
-                                       CRect(0, 0, 2 * ascent, ascent));
+                                       CRect{ 0, 0, 2 * ascent, ascent });
     return { top.x, top.y + ascent };
 }
 

@@ -170,7 +170,7 @@ CBVView* CTextTool::GetView() const { return m_editor ? &m_editor->GetView() : C
 // From then on the user selects.
 bool CTextTool::SelectPresent(CBVView& view, CPoint point)
 {
-    constexpr CSize Near(2, 2);
+    constexpr CSize Near{ 2, 2 };
     NE::CNotation* there = FindNotationAtAbsPoint(
         *view.GetCurrentPage(), view.GetScore()->GetMeasuringDC(), point, Near, m_kind.object);
     if (!there)

@@ -335,7 +335,7 @@ void CTieTool::DrawFeedback(NE::CNotateDC& dc, const CPlace& place)
     if (second.left < first.right)
         return; // in the next system
     const CPoint start{ first.right, first.bottom + 16 }, end{ second.left, second.bottom + 16 };
-    const CPoint third((end.x - start.x) / 3, 48);
+    const CPoint third{ (end.x - start.x) / 3, 48 };
     dc.DrawSlur(start, start + third, { end.x - third.x, end.y + third.y }, end,
                 NE::CNotation::Selected);
 }

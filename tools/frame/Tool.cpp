@@ -214,7 +214,7 @@ int CPlace::GetOffset() const
 
 NE::CNoteHead* CPlace::FindNoteHead() const
 {
-    constexpr CSize HardlyBeside(24, 24);
+    constexpr CSize HardlyBeside{ 24, 24 };
     return As<NE::CNoteHead>(FindNotationAtAbsPoint(*view.GetCurrentPage(),
                                                     view.GetScore()->GetMeasuringDC(), point,
                                                     HardlyBeside, &NE::CNoteHead::Class));
