@@ -2,10 +2,12 @@
 
 #include "engine/engrave/EngraveSong.h"
 #include "engine/layout/FindLocationAtPoint.h"
+#include "engine/layout/NewSongPages.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/EditSong.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/parts/SongFont.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/values/Error.h"
 #include "engine/notation/marks/PageText.h"
@@ -262,9 +264,20 @@ void CBVView::ReLayOutPages()
         return;
     }
     m_laidOutSize = size;
+    EnlargeSmallMusic();
     StartLayout(m_currentMeasure);
     UpdateScrollBars();
     InvalidateScore();
+}
+
+void CBVView::EnlargeSmallMusic()
+{
+    const NE::CStaffArrangement* part = GetStaffArrangement();
+    if (std::exchange(m_enlargedPart, part) == part)
+        return;
+    const int size = m_score->GetMusicFontSize();
+    const int usual = GetProgram()->GetFontDescription(NE::FontDefault).size;
+    m_enlargement = double(NE::GetSizeOnScreen(*GetSong(), size, usual)) / size;
 }
 
 void CBVView::ReLayOutPagesAround(int measure)

@@ -187,6 +187,7 @@ private:
     void LayOutScore();                    // after changes of the song
     void ReLayOutPages();                  // after changes of size, zoom or kind of view
     void ReLayOutPagesAround(int measure); // the same, and that measure stays in sight; -1: none
+    void EnlargeSmallMusic();              // when another part is shown
     void StartLayout(int neededMeasure);
     void FitPagesToWindow();
     // Returns the first selected measure when all that is selected lies on other pages.
@@ -194,7 +195,7 @@ private:
     void ShowSelection(bool scrollsToIt);
 
     // ---- Drawing (ViewDrawing.cpp) --------------------------------------------------------------
-    double GetEnlargement() const; // of music that is small to save paper; 1 in page view
+    double GetEnlargement() const { return m_pageView ? 1 : m_enlargement; }
     std::unique_ptr<NE::CNotateDC> CreateNotateDC(QPainter* painter) const; // null: only measures
     void UpdatePicture();
     void PaintPart(const QRegion& part);
@@ -291,6 +292,8 @@ private:
     } m_lastPlace;                // of the current page, when it was last laid out
     int m_paintedPage = 0;        // the serial of the page in m_picture
     int m_zoomPercent;
+    double m_enlargement = 1; // in window view, of music that is small to save paper
+    const NE::CStaffArrangement* m_enlargedPart = nullptr; // later changes of its size can be seen
     int m_rulerSpacing;
     bool m_showsStaffControls;
     QSize m_laidOutSize;
