@@ -231,10 +231,12 @@ TEST(ImportMidi, APedalIsLetGoBehindTheLastBarline)
     EXPECT_EQ(getPedal(*writtenOut.GetTracks()[1]), "10 1920 1930 3920 "); // up at the jump
 }
 
-// Also when it is struck a little early and let go soon.
+// Also when it is struck a little early and let go soon, but no remark gets a measure.
 TEST(ImportMidi, ALastNoteKeepsItsMeasure)
 {
-    const auto song = Open(WriteMidiTracks({ Performance({}).Track("60@0-1900 62@1904-1980") }));
+    MidiTrack track = Performance({}).Track("60@0-1900 62@1904-1980");
+    track.push_back(MidiText(9000, MidiEvent::Text, "Reset Volume"));
+    const auto song = Open(WriteMidiTracks({ track }));
     EXPECT_EQ(song->GetConductor()->GetMeasureCount(), 2);
 }
 
