@@ -27,7 +27,8 @@ bool CSoundCard::Open()
 bool CSoundCard::SetUp()
 {
     constexpr unsigned channels = 2;
-    snd_pcm_uframes_t buffer = BufferSize, step = BufferSize / 3;
+    // Some servers take 1024 frames at a time, and want room for two steps more.
+    snd_pcm_uframes_t buffer = BufferSize, step = (BufferSize - 1024) / 2;
     snd_pcm_hw_params_t* wanted = nullptr;
     snd_pcm_hw_params_alloca(&wanted);
     return snd_pcm_hw_params_any(m_handle, wanted) >= 0 &&
