@@ -45,6 +45,9 @@ int CSoundCard::WaitForRoom()
 {
     constexpr int longestWait = 100; // milliseconds
     constexpr int little = 64;
+    // Servers may swallow what comes first.
+    if (m_handle && snd_pcm_state(m_handle) == SND_PCM_STATE_PREPARED)
+        Play(std::vector<float>(2 * BufferSize));
     if (!m_handle)
         return Gone;
     snd_pcm_wait(m_handle, longestWait);
