@@ -343,8 +343,10 @@ static void FormatUsingTemplate(CBVView& view)
         return;
     }
     view.Edit("Apply Template to Part", [&](CUndoManager* undo) {
-        view.GetStaffArrangement()->CopySettingsFrom(undo, *song->GetCurrentStaffArrangement(),
-                                                     &song->GetFonts());
+        Part& part = *view.GetStaffArrangement();
+        const int sizeBefore = view.GetSong()->GetFonts().GetMusicSize(part);
+        part.CopySettingsFrom(undo, *song->GetCurrentStaffArrangement(), &song->GetFonts());
+        view.GetSong()->KeepPageTextsInPlace(undo, sizeBefore);
     });
 }
 

@@ -62,10 +62,7 @@ void UpdateEndClefs(CScore& score, int number)
 int CScore::GetMusicFontSize() const
 {
     const CStaffArrangement* part = GetStaffArrangement();
-    constexpr int Usual = 90;
-    const int size =
-        part ? GetFontManager()->ResolveFont(*part, part->GetFontIndex(FontMusic)).size : Usual;
-    return size > 0 ? size : Usual;
+    return part ? GetFontManager()->GetMusicSize(*part) : 90;
 }
 
 CNotateDC& CScore::GetMeasuringDC()

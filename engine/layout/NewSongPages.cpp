@@ -102,7 +102,7 @@ void SetSize(CUndoManager* undo, CStaffArrangement& part, int size)
     CSongFontManager& fonts = part.GetSong()->GetFonts();
     CFontDescription font = fonts.GetDefaultFontDescription(part);
     part.ScaleRoleFonts(undo, fonts, std::exchange(font.size, size), size);
-    part.SetDefaultFontIndex(undo, fonts.FindOrAddFont(font));
+    fonts.SetRoleFont(undo, part, FontDefault, font);
 }
 
 int GetSize(const CStaffArrangement& part)
@@ -126,27 +126,10 @@ int GetSizeOnScreen(const CSong& song, int size, int usualSize)
     return std::max(size, std::min(size * largest / onPaper, largest));
 }
 
-// Page texts of the song grow away from the music with it: the title of the first page keeps its place on
-// the sheet.
-static void MakeRoomForTitle(CUndoManager* undo, CStaffArrangement& part, int sizeBefore)
-{
-    int highest = 0;
-    for (const CEngravePageText* text : part.GetSong()->GetPageTexts())
-        if (text->IsFromTop() && text->IsOnFirstPage())
-            highest = std::min(highest, text->GetYOffset());
-    CPageSetup page = part.GetPageSetup();
-    const int twips = -highest * (GetSize(part) - sizeBefore) / 64;
-    page.topOfFirstPage += twips * (page.inInches ? 1000 : 2540) / 1440;
-    part.SetPageSetup(undo, page);
-}
-
 void EnlargeStaves(CUndoManager* undo, CStaffArrangement& part, int usualSize)
 {
-    const int before = GetSize(part), size = std::min(GetFittingSize(part), usualSize);
-    if (size <= before)
-        return;
-    SetSize(undo, part, size);
-    MakeRoomForTitle(undo, part, before);
+    if (const int size = std::min(GetFittingSize(part), usualSize); size > GetSize(part))
+        SetSize(undo, part, size);
 }
 
 namespace {
@@ -208,9 +191,8 @@ public:
     explicit CPageTextMaker(CSong& song)
         : m_song(song), m_undo(song.GetUndoManager()), m_part(*song.GetCurrentStaffArrangement())
     {
-        const int musicSize =
-            std::max(10, song.GetFonts().ResolveFont(m_part, m_part.GetFontIndex(FontMusic)).size);
-        m_inch = 64 * 1440 / musicSize; // in logical units, 64 to a staff space
+        // In logical units, 64 to a staff space.
+        m_inch = 64 * 1440 / song.GetFonts().GetMusicSize(m_part);
     }
 
     // The name of a file can be longer than a line.
@@ -285,9 +267,10 @@ void AddDefaultPageTexts(CSong& song, bool keepsMargins)
 void AddPageTextsLike(CSong& song, const CSong& source)
 {
     CUndoManager* undo = song.GetUndoManager();
-    song.GetCurrentStaffArrangement()->SetPageSetup(
-        undo, source.GetCurrentStaffArrangement()->GetPageSetup());
+    const CStaffArrangement& look = *source.GetCurrentStaffArrangement();
+    song.GetCurrentStaffArrangement()->SetPageSetup(undo, look.GetPageSetup());
     song.CopyPageTextsFrom(undo, source);
+    song.KeepPageTextsInPlace(undo, source.GetFonts().GetMusicSize(look));
     for (SongText which : { SongText::MusicAuthor, SongText::Arranger, SongText::Lyricist,
                             SongText::Copyright, SongText::OtherInformation }) {
         const auto& texts = song.GetPageTexts();

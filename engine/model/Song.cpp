@@ -19,6 +19,7 @@
 #include "platform/core/Archive.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace NE {
@@ -377,8 +378,25 @@ bool CSong::SetOption(CUndoManager* undo, T& member, T value)
 
 void CSong::SetCurrentStaffArrangement(CUndoManager* undo, CStaffArrangement* arrangement)
 {
-    if (SetOption(undo, m_arrangement, arrangement))
-        MarkAllMeasuresForEngraving(undo);
+    const int sizeBefore = m_arrangement ? m_fonts->GetMusicSize(*m_arrangement) : 0;
+    if (!SetOption(undo, m_arrangement, arrangement))
+        return;
+    MarkAllMeasuresForEngraving(undo);
+    if (sizeBefore)
+        KeepPageTextsInPlace(undo, sizeBefore);
+}
+
+void CSong::KeepPageTextsInPlace(CUndoManager* undo, int sizeBefore)
+{
+    const int size = m_fonts->GetMusicSize(*m_arrangement);
+    if (size == sizeBefore)
+        return;
+    const auto scale = [&](int distance) {
+        return LimitToPaper(static_cast<int>(std::lround(double(distance) * sizeBefore / size)));
+    };
+    for (CEngravePageText* text : GetPageTexts())
+        text->SetPlacement(undo, text->IsFromTop(), text->IsFromLeft(), scale(text->GetXOffset()),
+                           scale(text->GetYOffset()));
 }
 
 void CSong::SetMeasureNumbering(CUndoManager* undo, int mode, int interval)

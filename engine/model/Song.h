@@ -261,6 +261,9 @@ public:
     // Fills this new song with the source's music, repeats written out. The source stays as it is.
     bool CopyContentsFrom(CSong& source);
     void CopyPageTextsFrom(CUndoManager* undo, const CSong& source);
+    // Page texts count their distances in units of the music that is shown. Call this when it has another
+    // size than before: they stay where they are on the paper.
+    void KeepPageTextsInPlace(CUndoManager* undo, int sizeBefore);
     // Keeps the first 16 measures and one empty track.
     void ConvertToTemplate(CUndoManager* undo);
 

@@ -818,19 +818,32 @@ TEST(PageLayout, TwoSystemsOfABandShareASheet)
     EXPECT_LT(GetSizeOnScreen(pages.song, getSize() * 2 / 3, usual), usual) << "the user's choice";
 }
 
-TEST(PageLayout, TheTitleStaysOnTheSheetAboveLargerStaves)
+TEST(PageLayout, TheTitleKeepsItsPlaceOnTheSheetAtEachSizeOfTheMusic)
 {
     Pages pages(4);
     AddDefaultPageTexts(pages.song);
-    CStaffArrangement& part = *pages.song.GetCurrentStaffArrangement();
-    const auto getSize = [&] { return pages.song.GetFonts().GetDefaultFontDescription(part).size; };
-    const auto getPlace = [&] { // inches from the edge
-        return part.GetPageSetup().topOfFirstPage / 1000.0 +
-               (*pages.song.GetPageTexts().begin())->GetYOffset() * getSize() / 64.0 / 1440;
+    CSong& song = pages.song;
+    CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+    const auto setSize = [&](CUndoManager* undo, CStaffArrangement& changed, int size) {
+        CFontDescription font = song.GetFonts().GetDefaultFontDescription(changed);
+        font.size = size;
+        song.GetFonts().SetRoleFont(undo, changed, FontDefault, font);
     };
-    const double place = getPlace();
-    const int size = getSize();
-    EnlargeStaves(nullptr, part, size * 3 / 2);
-    EXPECT_GT(getSize(), size);
-    EXPECT_NEAR(getPlace(), place, 0.01);
+    const auto getInchesAboveMusic = [&] {
+        return -song.GetPageTexts().First()->GetYOffset() * pages.score.GetMusicFontSize() / 64.0 /
+               1440;
+    };
+    const double usual = getInchesAboveMusic();
+    for (int size : { 60, 140, 720, 90 }) {
+        pages.Change(0, [&](CUndoManager* undo, CConductorMeasure&) { setSize(undo, part, size); });
+        EXPECT_NEAR(getInchesAboveMusic(), usual, 0.01) << size;
+    }
+    pages.undo.Undo();
+    EXPECT_NEAR(getInchesAboveMusic(), usual, 0.01) << "undone";
+
+    CStaffArrangement* other = part.Duplicate(nullptr, &song.GetStaffArrangements());
+    setSize(nullptr, *other, 60);
+    EXPECT_NEAR(getInchesAboveMusic(), usual, 0.01) << "another part is shown";
+    song.SetCurrentStaffArrangement(nullptr, other);
+    EXPECT_NEAR(getInchesAboveMusic(), usual, 0.01) << "a part with smaller music";
 }

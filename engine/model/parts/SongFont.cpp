@@ -77,9 +77,12 @@ void CSongFontManager::SetRoleFont(CUndoManager* undo, CStaffArrangement& part, 
                                    const CFontDescription& description)
 {
     const int index = FindOrAddFont(description);
+    const int sizeBefore = GetMusicSize(part);
     part.SetFontIndex(undo, role, index);
     if (role == FontDefault)
         part.SetDefaultFontIndex(undo, index);
+    if (m_song && &part == m_song->GetCurrentStaffArrangement())
+        m_song->KeepPageTextsInPlace(undo, sizeBefore);
 }
 
 CFontDescription CSongFontManager::ResolveFont(const CStaffArrangement& part, int index) const
@@ -87,6 +90,13 @@ CFontDescription CSongFontManager::ResolveFont(const CStaffArrangement& part, in
     CFontDescription font = GetFontDescription(index);
     font.InheritUnsetFields(GetDefaultFontDescription(part));
     return font;
+}
+
+int CSongFontManager::GetMusicSize(const CStaffArrangement& part) const
+{
+    constexpr int Usual = 90;
+    const int size = ResolveFont(part, part.GetFontIndex(FontMusic)).size;
+    return size > 0 ? size : Usual;
 }
 
 int CSongFontManager::GetGlobalFontIndex(const CStaffArrangement& part, int index) const

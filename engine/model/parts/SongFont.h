@@ -84,6 +84,7 @@ public:
     const CFontDescription& GetRoleFontDescription(const CStaffArrangement& part, int role) const;
     const CFontDescription& GetDefaultFontDescription(const CStaffArrangement& part) const;
     CFontDescription ResolveFont(const CStaffArrangement& part, int index) const;
+    int GetMusicSize(const CStaffArrangement& part) const; // tenths of a point
     void SetRoleFont(CUndoManager* undo, CStaffArrangement& part, int role,
                      const CFontDescription& description);
 

@@ -684,10 +684,9 @@ void CListStaffArrangement::SyncWithTracks(CUndoManager* undo, CTrackList& track
             part->RemoveStaff(undo, staff);
         // Its tracks are all gone. What the user hid himself stays, and so does the last part.
         if (!orphans.empty() && !part->HasVisibleTrackStaff() && Size() > 1) {
-            const bool wasCurrent = part == m_song->GetCurrentStaffArrangement();
+            if (part == m_song->GetCurrentStaffArrangement())
+                m_song->SetCurrentStaffArrangement(undo, (*this)[part == First()]);
             part->Delete(undo);
-            if (wasCurrent)
-                m_song->SetCurrentStaffArrangement(undo, First());
         }
     }
 }
