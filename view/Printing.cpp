@@ -17,6 +17,7 @@
 #include "view/Program.h"
 
 #include <QComboBox>
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QLabel>
 #include <QLayout>
@@ -194,6 +195,9 @@ static bool AskForPages(CPrintJob& job, const CPrintedScore& score, QWidget* par
     const int last = first + score.GetPageCount() - 1;
     QPrintDialog dialog(&job.printer, parent);
     ProposeFile(dialog);
+    if (const auto* buttons =
+            dialog.findChild<QDialogButtonBox*>()) // whatever their order on the desktop
+        buttons->button(QDialogButtonBox::Ok)->setDefault(true);
     dialog.setMinMax(first, last);
     dialog.setFromTo(first, last);
     dialog.setPrintRange(QAbstractPrintDialog::AllPages);

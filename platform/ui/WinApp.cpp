@@ -11,11 +11,16 @@
 #include "platform/ui/MessageBox.h"
 #include "platform/ui/Resources.h"
 
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialog>
 #include <QFileInfo>
+#include <QGroupBox>
 #include <QKeyEvent>
 #include <QMenu>
 #include <QMenuBar>
 #include <QPointer>
+#include <QRadioButton>
 #include <QScopedValueRollback>
 #include <QThread>
 
@@ -46,6 +51,7 @@ CGuiApplication::CGuiApplication(int& argc, char** argv) : QApplication(argc, ar
 {
     // Numbers in files have a point, whatever the user's language.
     std::setlocale(LC_NUMERIC, "C");
+    installEventFilter(this);
     for (int i = 0; i < argc; ++i)
         s_arguments += QString::fromStdString(PathFromBytes(argv[i]));
     s_idle = new CIdleWork;
@@ -152,6 +158,23 @@ static bool IsEscForMenuBar(const QEvent& event)
     return (isKey || event.type() == QEvent::MouseButtonPress) &&
            std::exchange(s_hasLeftMenus, false) && isKey &&
            static_cast<const QKeyEvent&>(event).key() == Qt::Key_Escape;
+}
+
+// Some desktops let Enter press the field that has the keyboard, or the group around it. Here it answers the
+// dialog, as on the others.
+bool CGuiApplication::eventFilter(QObject* receiver, QEvent* event)
+{
+    if (event->type() != QEvent::KeyPress || !receiver->isWidgetType() ||
+        !qobject_cast<QDialog*>(static_cast<QWidget*>(receiver)->window()))
+        return false;
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    const auto* list = qobject_cast<QComboBox*>(receiver);
+    if ((key != Qt::Key_Return && key != Qt::Key_Enter) ||
+        !((list && !list->isEditable()) || qobject_cast<QCheckBox*>(receiver) ||
+          qobject_cast<QRadioButton*>(receiver) || qobject_cast<QGroupBox*>(receiver)))
+        return false;
+    event->ignore(); // it goes on to the parent
+    return true;
 }
 
 bool CGuiApplication::notify(QObject* receiver, QEvent* event)

@@ -16,6 +16,9 @@ public:
     CGuiApplication(int& argc, char** argv);
     ~CGuiApplication() override;
     bool notify(QObject* receiver, QEvent* event) override;
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
 };
 
 // Switches and files of the command line. A switch begins with "-", or with "/" unless a file of
