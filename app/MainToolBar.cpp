@@ -12,6 +12,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLayout>
+#include <QLineEdit>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QSlider>
@@ -178,6 +179,10 @@ protected:
     }
     void keyPressEvent(QKeyEvent* event) override
     {
+        if (event->key() == Qt::Key_Escape) {
+            lineEdit()->setText(textFromValue(value())); // what was typed is forgotten
+            return GiveKeysBack();
+        }
         if (event->key() != Qt::Key_Space)
             return QSpinBox::keyPressEvent(event);
         interpretText();
