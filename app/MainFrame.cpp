@@ -267,7 +267,8 @@ void CMainFrame::RunTyped(const CCommandRow& row)
     if (QueryCommand(row.id).enabled)
         SendCommand(row.id);
     else
-        ShowRefusal("\"" + FindCommand(row.id)->GetTitle() + "\" cannot be used now.");
+        ShowRefusal("\"" + FindCommand(row.id)->GetTitle() + "\" cannot be used " +
+                    (GetApp()->IsPlaying() ? "while music plays." : "now."));
 }
 
 // Who has typed a q, by chance or not, reads what can follow.
