@@ -791,6 +791,11 @@ TEST(PageLayout, FillsInPageTexts)
     const std::string oddText = "ab 3/" + part + ';';
     EXPECT_EQ(texts(1) + texts(2),
               pages.score.GetPage(1)->IsLeftPage() ? "2;3;" + oddText : "2;ab 2/" + part + ";3;");
+    pages.song.SetTitle(nullptr, std::string(200, 'M'));
+    CPage& first = *pages.score.GetPage(0);
+    const int width =
+        (*first.GetPageTexts().begin())->GetRect(pages.score.GetMeasuringDC()).Width();
+    EXPECT_LE(width, first.frame.Width()) << "a long one is set smaller";
     // In window view there is no paper.
     pages.LayOut({ .windowWidth = 12000, .windowHeight = 8000, .neededMeasure = 1000 });
     EXPECT_EQ(texts(0), "");

@@ -5,6 +5,7 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/parts/GlobalFontArray.h"
 #include "engine/model/parts/SongFont.h"
 #include "engine/model/values/MusicDefinitions.h"
 #include "engine/notation/NotationDrag.h"
@@ -91,6 +92,26 @@ std::vector<Line> MeasureLines(CNotateDC& dc, const std::string& text, CMIText::
         lines.push_back({ line, dc.GetMixedTextRect(line, font.index, font.size) });
     return lines;
 }
+
+int GetWidth(const std::vector<Line>& lines)
+{
+    int width = 0;
+    for (const Line& line : lines)
+        width = std::max(width, line.rect.Width());
+    return width;
+}
+}
+
+// The name of a file can be longer than a line: it is set smaller, down to the width of the music.
+CMIText::Font CPageText::GetFittingFont(CNotateDC& dc, const std::string& text) const
+{
+    const CMIText::Font font = CMIText(*this).GetFont();
+    const int width = GetWidth(MeasureLines(dc, text, font)), room = m_page.frame.Width();
+    if (width <= room || room <= 0)
+        return font;
+    CFontDescription smaller = CMIText(*this).GetFontDescription();
+    smaller.size = std::max(smaller.size * room / width, 1);
+    return { CGlobalFontArray::FindOrAdd(smaller), smaller.size };
 }
 
 std::string CPageText::GetDisplayText() const
@@ -128,11 +149,10 @@ CRect CPageText::GetRect(CNotateDC& dc, bool) const
     if (!engrave || !GetStaffArrangement())
         return {};
     const std::string text = GetDisplayText();
-    CSize size;
-    for (const Line& line : MeasureLines(dc, text, CMIText(*this).GetFont())) {
-        size.cx = std::max(size.cx, line.rect.Width());
+    const std::vector<Line> lines = MeasureLines(dc, text, GetFittingFont(dc, text));
+    CSize size{ GetWidth(lines), 0 };
+    for (const Line& line : lines)
         size.cy += line.rect.Height();
-    }
     const int width = m_page.frame.Width(), height = m_page.frame.Height();
     int x = engrave->GetXOffset();
     switch (engrave->GetJustification()) {
@@ -154,8 +174,8 @@ void CPageText::Draw(CNotateDC& dc)
     if (rect.IsEmpty())
         return;
     const bool centred = GetPageText()->GetJustification() == CEngravePageText::Centred;
-    const CMIText::Font font = CMIText(*this).GetFont();
     const std::string text = GetDisplayText();
+    const CMIText::Font font = GetFittingFont(dc, text);
     int top = rect.top;
     for (const Line& line : MeasureLines(dc, text, font)) {
         const int x = rect.left + (centred ? (rect.Width() - line.rect.Width()) / 2 : 0);

@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/notation/Notation.h"
+#include "engine/notation/marks/MIText.h"
 
 namespace NE {
 class CEngravePageText;
@@ -32,6 +33,8 @@ public:
     bool GetKey(CNotationKey& key) const override;
 
 private:
+    CMIText::Font GetFittingFont(CNotateDC& dc, const std::string& text) const;
+
     CPage& m_page;
 };
 
