@@ -123,11 +123,11 @@ std::string TrimmedRight(const std::string& text)
     return text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
 }
 
-void ImportLyrics(CRecordingContext& context, const MidiTrack& words)
+void ImportLyrics(CRecordingContext& context, const MidiTrack& words, bool inUtf8File)
 {
     Syllables texts;
     for (const MidiEvent& word : words)
-        texts.push_back({ word.tick, FromMidiBytes(word.GetText()) });
+        texts.push_back({ word.tick, FromMidiBytes(word.GetText(), inUtf8File) });
     const int verses = CountVerses(texts);
     AssignVerses(texts, verses);
 

@@ -54,11 +54,6 @@ constexpr std::size_t LongestInformation = 100000;
     RaiseMidiFileError(919, "This MIDI file is too long to be written as music");
 }
 
-std::string ReadText(const MidiEvent& event, std::size_t longest)
-{
-    return std::string(FirstCharacters(FromMidiBytes(event.GetText()), longest));
-}
-
 // The suffixes of chord types 0 to 34 as keyboards write them into their files.
 constexpr const char* ChordSuffixes[] = {
     "",      "6",       "Maj7",  "Maj7(#11)", "9",     "Maj7(9)", "6(9)",  "aug",      "m",
@@ -104,18 +99,6 @@ std::ptrdiff_t CountLyrics(const MidiTrack& texts)
                          [](const MidiEvent& text) { return text.IsMeta(MidiEvent::Lyric); });
 }
 
-bool HasUtf8Texts(const MidiTracks& file)
-{
-    std::string texts;
-    for (const MidiTrack& track : file.tracks) {
-        for (const MidiEvent& event : track) {
-            if (event.status == MidiEvent::Meta && event.data1 <= MidiEvent::Marker)
-                texts += event.GetText() + '\n';
-        }
-    }
-    return IsUtf8(texts) && CharacterCount(texts) < texts.size();
-}
-
 class CImportMidiFile
 {
 public:
@@ -138,6 +121,7 @@ private:
     void ImportTrack(MidiTrack& track);
     void ShareOutNameAndWords(std::size_t firstPart);
     void ImportMetaEvent(MidiEvent& event);
+    std::string ReadText(const MidiEvent& event, std::size_t longest = std::string::npos) const;
     Part& AddPart(int channel);
     Part& AddLyricsPart();
     Part& PartOfChannel(int channel);
@@ -270,6 +254,12 @@ void CImportMidiFile::ShareOutNameAndWords(std::size_t firstPart)
         AddLyricsPart().texts.swap(named.texts);
 }
 
+std::string CImportMidiFile::ReadText(const MidiEvent& event, std::size_t longest) const
+{
+    const std::string text = FromMidiBytes(event.GetText(), m_song.importedUtf8);
+    return std::string(FirstCharacters(text, longest));
+}
+
 void CImportMidiFile::ImportMetaEvent(MidiEvent& event)
 {
     const int tick = event.tick;
@@ -391,7 +381,7 @@ static bool IsKaraokeHeader(const MidiEvent& event, const std::string& text)
 
 void CImportMidiFile::AddLyricOrHeader(MidiEvent& event)
 {
-    const std::string text = FromMidiBytes(event.GetText());
+    const std::string text = ReadText(event);
     const bool atStart = event.tick == 0;
     const bool header = atStart && text.starts_with("XFhd");
     if (header || (atStart && text.starts_with("XFln"))) {
@@ -458,15 +448,15 @@ void CImportMidiFile::SortOutTexts(Part& part)
         if (isWord && IsSungAt(text.tick))
             words.push_back(std::move(text));
         else if (text.tick == 0 && (isWord || !hasNotes))
-            AddInformation(TrimmedRight(FromMidiBytes(text.GetText())));
+            AddInformation(TrimmedRight(ReadText(text)));
         else
             KeepMetaEvent(*part.track, text);
     }
     if (!hasNotes && !words.empty() && words.back().tick == 0) {
         for (const MidiEvent& word : words)
-            AddInformation(TrimmedRight(FromMidiBytes(word.GetText())));
+            AddInformation(TrimmedRight(ReadText(word)));
     } else {
-        ImportLyrics(*part.context, words);
+        ImportLyrics(*part.context, words, m_song.importedUtf8);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "engine/transcribe/MidiTracks.h"
 
 #include "engine/model/events/MidiFile.h"
+#include "platform/core/Encoding.h"
 
 #include <algorithm>
 #include <utility>
@@ -116,6 +117,19 @@ MidiEvent MetaEvent(int tick, int type, std::initializer_list<int> bytes)
 MidiTracks ReadMidiTracks(const std::vector<std::uint8_t>& file)
 {
     return CTrackReader(file).Read();
+}
+
+bool HasUtf8Texts(const MidiTracks& file)
+{
+    std::string texts;
+    for (const MidiTrack& track : file.tracks) {
+        for (const MidiEvent& event : track) {
+            if (event.status == MidiEvent::Meta && event.data1 >= MidiEvent::Text &&
+                event.data1 <= MidiEvent::Marker)
+                texts += event.GetText() + '\n';
+        }
+    }
+    return IsUtf8(texts) && CharacterCount(texts) < texts.size();
 }
 
 std::vector<std::uint8_t> WriteMidiTracks(std::vector<MidiTrack> tracks)

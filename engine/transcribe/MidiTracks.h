@@ -57,6 +57,9 @@ struct MidiTracks
 // events and end-of-track events are left out.
 MidiTracks ReadMidiTracks(const std::vector<std::uint8_t>& file);
 
+// Whether all texts are valid UTF-8, and not just plain letters.
+bool HasUtf8Texts(const MidiTracks& file);
+
 // Sorts the events by tick; events of the same tick keep their order.
 std::vector<std::uint8_t> WriteMidiTracks(std::vector<MidiTrack> tracks);
 

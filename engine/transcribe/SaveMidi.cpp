@@ -17,6 +17,7 @@
 #include "engine/model/tracks/TrackLyrics.h"
 #include "engine/model/tracks/TrackMeasureSlice.h"
 #include "engine/model/values/Error.h"
+#include "engine/transcribe/MidiTracks.h"
 
 #include <algorithm>
 #include <array>
@@ -79,7 +80,7 @@ void AddLyricEvents(CUndoManager* undo, CTrack& track)
 class CSaveMidiFile : public CMidiFile
 {
 public:
-    explicit CSaveMidiFile(CSong& song);
+    CSaveMidiFile(CSong& song, bool utf8);
 
     Data Save()
     {
@@ -87,6 +88,7 @@ public:
         WriteFile(severalTracks, static_cast<int>(m_tracks.size() + m_verses.size()) + 1, 480);
         return std::move(m_bytes);
     }
+    bool WritesUtf8() const { return m_writesUtf8; }
     bool HasRunOutOfChannels() const { return m_outOfChannels; }
 
 protected:
@@ -115,9 +117,9 @@ private:
     Data m_bytes;
 };
 
-CSaveMidiFile::CSaveMidiFile(CSong& song) : m_song(song)
+CSaveMidiFile::CSaveMidiFile(CSong& song, bool utf8) : m_song(song)
 {
-    m_writesUtf8 = song.importedUtf8;
+    m_writesUtf8 = utf8;
     for (const CStaffDescription* staff : song.GetCurrentStaffArrangement()->GetStaves()) {
         CTrack* track = staff->GetTrack();
         if (track && !track->IsConductor() &&
@@ -264,9 +266,12 @@ void CSaveMidiFile::WriteConductor()
 
 std::vector<std::uint8_t> SaveSongAsMidiFile(CSong& song, bool& tooManyTracks)
 {
-    CSaveMidiFile file(song);
+    CSaveMidiFile file(song, song.importedUtf8);
     std::vector<std::uint8_t> bytes = file.Save();
     tooManyTracks = file.HasRunOutOfChannels();
+    // Texts in the code page that all look like UTF-8 would be read as others.
+    if (!song.importedUtf8 && (file.WritesUtf8() || HasUtf8Texts(ReadMidiTracks(bytes))))
+        return CSaveMidiFile(song, true).Save();
     return bytes;
 }
 

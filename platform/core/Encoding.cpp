@@ -74,6 +74,7 @@ bool IsAscii(std::string_view text)
     return std::all_of(text.begin(), text.end(), [](char c) { return (c & 0x80) == 0; });
 }
 
+// Null for the Western one.
 const char* GetCodePageOfLanguage()
 {
     for (const char* variable : { "LC_ALL", "LC_CTYPE", "LANG" }) {
@@ -86,7 +87,7 @@ const char* GetCodePageOfLanguage()
         }
         break;
     }
-    return "CP1252";
+    return nullptr;
 }
 
 // None when the text has something that the other encoding lacks.
@@ -192,21 +193,23 @@ std::string ToBytes(std::string_view text)
     return western && (IsAscii(*western) || !IsUtf8(*western)) ? *western : std::string(text);
 }
 
-std::string FromMidiBytes(std::string_view bytes)
+std::string FromMidiBytes(std::string_view bytes, bool inUtf8File)
 {
-    if (IsUtf8(bytes))
-        return std::string(bytes);
-    const auto text = Convert(bytes, GetCodePageOfLanguage(), "UTF-8");
-    return text ? *text : FromWestern(bytes);
+    const char* const codePage = inUtf8File ? nullptr : GetCodePageOfLanguage();
+    const auto text = codePage ? Convert(bytes, codePage, "UTF-8") : std::nullopt;
+    return text ? *text : FromBytes(bytes);
 }
 
-std::string ToMidiBytes(std::string_view text)
+std::optional<std::string> ToMidiBytes(std::string_view text)
 {
-    for (const auto& bytes : { Convert(text, "UTF-8", GetCodePageOfLanguage()), ToWestern(text) }) {
-        if (bytes && FromMidiBytes(*bytes) == text)
-            return *bytes;
+    const char* const codePage = GetCodePageOfLanguage();
+    if (!codePage)
+        return ToBytes(text);
+    for (const auto& bytes : { Convert(text, "UTF-8", codePage), ToWestern(text) }) {
+        if (bytes && FromMidiBytes(*bytes, false) == text)
+            return bytes;
     }
-    return std::string(text);
+    return std::nullopt;
 }
 
 std::size_t NextCharacter(std::string_view text, std::size_t position)

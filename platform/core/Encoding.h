@@ -22,9 +22,11 @@ std::u16string ToUtf16(std::string_view text);
 // the same text.
 std::string FromBytes(std::string_view bytes);
 std::string ToBytes(std::string_view text);
-// The same for MIDI files, which have the code page of the user's language.
-std::string FromMidiBytes(std::string_view bytes);
-std::string ToMidiBytes(std::string_view text);
+// The same for MIDI files, which have the code page of the user's language. Where that is not the Western
+// one, short texts in it often look like UTF-8, so that only the whole file tells; a text that the code
+// page lacks gives none, and its file has to be UTF-8.
+std::string FromMidiBytes(std::string_view bytes, bool inUtf8File);
+std::optional<std::string> ToMidiBytes(std::string_view text);
 
 // The position after the character at a position; stays within the text.
 std::size_t NextCharacter(std::string_view text, std::size_t position);

@@ -51,7 +51,8 @@ TEST(Encoding, MidiFilesHaveTheCodePageOfTheUsersLanguage)
         const char *locale, *bytes, *text;
     } cases[] = {
         { "ru_RU.UTF-8", "\xCC\xE8\xF0", "\u041C\u0438\u0440" },
-        { "ru_RU.UTF-8", "Caf\xC3\xA9", "Caf\u00E9" }, // a letter that the page lacks
+        { "ru_RU.UTF-8", "\xC5\xB8", "\u0415\u0451" }, // looks like UTF-8
+        { "ru_RU.UTF-8", nullptr, "Caf\u00E9" },       // a letter that the page lacks
         { "ru_RU.UTF-8", "\x98", "\u02DC" },           // a place that it leaves empty
         { "el_GR.UTF-8", "\xD6\xF9\xED\xDE", "\u03A6\u03C9\u03BD\u03AE" },
         { "cs_CZ.UTF-8", "\xF8\xE1", "\u0159\u00E1" },
@@ -60,8 +61,9 @@ TEST(Encoding, MidiFilesHaveTheCodePageOfTheUsersLanguage)
     };
     for (const auto& c : cases) {
         setenv("LC_ALL", c.locale, true);
-        EXPECT_EQ(FromMidiBytes(c.bytes), c.text) << c.locale;
-        EXPECT_EQ(ToMidiBytes(c.text), c.bytes) << c.locale;
+        const auto bytes = ToMidiBytes(c.text);
+        EXPECT_EQ(bytes, c.bytes ? std::optional<std::string>(c.bytes) : std::nullopt) << c.locale;
+        EXPECT_EQ(FromMidiBytes(bytes.value_or(c.text), !bytes), c.text) << c.locale;
     }
     setenv("LC_ALL", before.c_str(), true);
 }

@@ -21,6 +21,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <memory>
 #include <random>
 #include <set>
@@ -146,6 +147,28 @@ TEST(ImportMidi, TextsAreWrittenInTheEncodingOfTheirFile)
         const Bytes saved = Save(*Open(WriteMidiTracks({ track })));
         EXPECT_EQ(ReadMidiTracks(saved).tracks.back().front().GetText(), name);
     }
+}
+
+// The word is in the code page of Russian, but looks like UTF-8 by itself.
+TEST(ImportMidi, ShortTextsAreReadAsTheWholeFileTells)
+{
+    const char* const former = std::getenv("LC_ALL");
+    const std::string before = former ? former : "";
+    setenv("LC_ALL", "ru_RU.UTF-8", true);
+    for (const std::string remark : { "", "\xCC\xE8\xF0" }) {
+        MidiTrack track = Performance({}).Track(FourNotes);
+        track.insert(track.begin(), { MidiText(0, MidiEvent::TrackName, "\xCC\xE8\xF0"),
+                                      MidiText(0, MidiEvent::Lyric, "\xC5\xB8") });
+        track.push_back(MidiText(480, MidiEvent::Text, remark));
+        const auto song = Open(WriteMidiTracks({ track }));
+        for (const std::string name : { "\u041C\u0438\u0440", "\u0415\u0451", "Caf\u00E9" }) {
+            song->GetTracks().GetLastTrack()->SetName(nullptr, name);
+            const auto reopened = Open(Save(*song));
+            EXPECT_EQ(reopened->GetTracks().GetLastTrack()->GetName(), name) << remark;
+            EXPECT_EQ(WordsOf(*reopened->GetTracks().GetLastTrack()), "\u0415\u0451@0 ") << name;
+        }
+    }
+    setenv("LC_ALL", before.c_str(), true);
 }
 
 TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)

@@ -19,7 +19,7 @@ namespace {
 
 constexpr std::size_t LongestInFiles = 65535; // the record counts the bytes in 16 bits
 
-enum MetaType { Marker = 6, SequencerSpecific = 127 };
+enum MetaType { Text = 1, Marker = 6, SequencerSpecific = 127 };
 
 // A chord of the XF format: its root stands in the fourth byte, the letter from 1 to 7 in the low
 // half, the accidental in the high half.
@@ -116,6 +116,8 @@ bool CEventPassThrough::Supersedes(const CEvent& other) const
 
 void CEventPassThrough::WriteToMidiFile(CMidiFile& file, int)
 {
+    if (m_type >= Text && m_type <= Marker)
+        return file.WriteKeptText(GetTick(), m_type, { m_data.begin(), m_data.end() });
     if (!IsPassThrough())
         return file.WriteMetaEvent(GetTick(), m_type, m_data.data(), m_data.size());
     Data message = m_data;

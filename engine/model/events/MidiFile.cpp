@@ -443,8 +443,16 @@ void CMidiFile::WriteMetaEvent(int tick, int type, const void* data, std::size_t
 
 void CMidiFile::WriteText(int tick, int type, const std::string& text)
 {
-    const std::string bytes = m_writesUtf8 ? text : ToMidiBytes(text);
+    const auto encoded = m_writesUtf8 ? std::nullopt : ToMidiBytes(text);
+    m_writesUtf8 = !encoded;
+    const std::string& bytes = encoded ? *encoded : text;
     WriteMetaEvent(tick, type, bytes.data(), bytes.size());
+}
+
+void CMidiFile::WriteKeptText(int tick, int type, const std::string& bytes)
+{
+    const std::string text = m_writesUtf8 ? FromMidiBytes(bytes, IsUtf8(bytes)) : bytes;
+    WriteMetaEvent(tick, type, text.data(), text.size());
 }
 
 void CMidiFile::WriteTempo(int tick, int microsecondsPerQuarter)

@@ -41,6 +41,8 @@ public:
     void WriteChannelMessage(int tick, int status, int data1, int data2);
     void WriteMetaEvent(int tick, int type, const void* data, std::size_t length);
     void WriteText(int tick, int type, const std::string& text);
+    // A text with the bytes that it had in the file it came from.
+    void WriteKeptText(int tick, int type, const std::string& bytes);
     void WriteTempo(int tick, int microsecondsPerQuarter);
     void WriteKeySignature(int tick, int accidentalCount, int keyKind, bool minor = false);
     // The message begins with F0 and ends with F7.
@@ -106,7 +108,8 @@ protected:
     // A SysEx packet that does not end in F7 waits for the packets that complete it, and a file without
     // them is refused. Otherwise each packet is reported at once. No command uses this.
     bool m_joinsSysExPackets = false;
-    // Otherwise texts are written in the code page of the user's language, where that can hold them.
+    // Otherwise texts are written in the code page of the user's language. The first one that it lacks
+    // sets this, and the file has to be written once more.
     bool m_writesUtf8 = false;
 
 private:
