@@ -13,7 +13,7 @@ class CSoundCard
 {
 public:
     static constexpr int SampleRate = 48000; // that of most servers: they need not convert it
-    static constexpr int BufferSize = 1536;  // frames; what is played is heard so much later
+    static constexpr int BufferSize = 2048;  // frames; what is played is heard so much later
     static constexpr int Gone = -1;
 
     CSoundCard() = default;

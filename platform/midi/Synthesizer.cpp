@@ -14,6 +14,8 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <future>
+#include <memory>
 #include <mutex>
 #include <stdexcept>
 #include <thread>
@@ -201,50 +203,12 @@ const char* FindProblem(const CFluid& fluid)
     return nullptr;
 }
 
-// Reads its sounds on a thread of its own, and then plays there. Each message is heard equally long after it
-// was sent, however unevenly the sound server asks for sound.
-class CSynthesizerOutput : public CMidiOutput
+// Reads its sounds and then plays. Each message is heard equally long after it was sent, however unevenly the
+// sound server asks for sound.
+class CSynthesizerPlayer
 {
 public:
-    explicit CSynthesizerOutput(const std::string& soundFont)
-        : m_thread([this, soundFont] { Run(soundFont); })
-    {
-    }
-    ~CSynthesizerOutput() override
-    {
-        {
-            const std::lock_guard guard(m_lock);
-            m_closing = true;
-        }
-        m_changed.notify_one();
-        m_thread.join();
-    }
-
-    void Send(std::uint32_t message) override
-    {
-        Add([message](const CFluid& fluid) { fluid.Send(message); });
-    }
-    void SendSysEx(const std::uint8_t* data, std::size_t size) override
-    {
-        Add([bytes = std::vector(data, data + size)](const CFluid& fluid) {
-            fluid.SendSysEx(bytes.data(), bytes.size());
-        });
-    }
-    void Silence() override
-    {
-        Add([](const CFluid& fluid) { fluid.Silence(); });
-    }
-
-private:
-    using Clock = std::chrono::steady_clock;
     using Message = std::function<void(const CFluid&)>;
-    static constexpr int Second = CSoundCard::SampleRate; // in frames
-    static constexpr int LongSilence = 5 * Second;
-
-    static Clock::duration TimeOf(int frames)
-    {
-        return std::chrono::nanoseconds(std::int64_t{ 1'000'000'000 } * frames / Second);
-    }
 
     void Add(Message message)
     {
@@ -254,17 +218,14 @@ private:
         }
         m_changed.notify_one();
     }
-    // Returns null when none is left that was sent before.
-    Message TakeMessage(Clock::time_point sentBefore)
+    void Close()
     {
-        const std::lock_guard guard(m_lock);
-        if (m_messages.empty() || m_messages.front().first > sentBefore)
-            return nullptr;
-        Message message = std::move(m_messages.front().second);
-        m_messages.pop_front();
-        return message;
+        {
+            const std::lock_guard guard(m_lock);
+            m_closing = true;
+        }
+        m_changed.notify_one();
     }
-
     void Run(const std::string& soundFont)
     {
         CFluid fluid(soundFont, CSoundCard::SampleRate);
@@ -273,9 +234,8 @@ private:
         CSoundCard card;
         s_isSilent = !card.Open();
         int silence = LongSilence; // frames since something could be heard
-        int patience = 50;         // in the end, with a server that hangs
         std::vector<float> samples;
-        while (!m_closing || (silence < CSoundCard::BufferSize && --patience > 0)) {
+        while (!m_closing || silence < CSoundCard::BufferSize) {
             if (silence >= LongSilence) {
                 card.Rest();
                 std::unique_lock<std::mutex> lock(m_lock);
@@ -296,6 +256,27 @@ private:
             }
             card.Play(samples);
         }
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr int Second = CSoundCard::SampleRate; // in frames
+    static constexpr int LongSilence = 5 * Second;
+
+    static Clock::duration TimeOf(int frames)
+    {
+        return std::chrono::nanoseconds(std::int64_t{ 1'000'000'000 } * frames / Second);
+    }
+
+    // Returns null when none is left that was sent before.
+    Message TakeMessage(Clock::time_point sentBefore)
+    {
+        const std::lock_guard guard(m_lock);
+        if (m_messages.empty() || m_messages.front().first > sentBefore)
+            return nullptr;
+        Message message = std::move(m_messages.front().second);
+        m_messages.pop_front();
+        return message;
     }
 
     // Returns how many frames are wanted now.
@@ -335,6 +316,45 @@ private:
     std::deque<std::pair<Clock::time_point, Message>> m_messages;
     std::atomic<bool> m_closing = false;
     float m_volume = 1;
+};
+
+// Plays on a thread of its own. A sound server that hangs may hold that thread for ever, but not the program.
+class CSynthesizerOutput : public CMidiOutput
+{
+public:
+    explicit CSynthesizerOutput(const std::string& soundFont)
+    {
+        std::packaged_task<void()> play([player = m_player, soundFont] { player->Run(soundFont); });
+        m_end = play.get_future();
+        m_thread = std::thread(std::move(play));
+    }
+    ~CSynthesizerOutput() override
+    {
+        m_player->Close();
+        if (m_end.wait_for(std::chrono::seconds(2)) == std::future_status::ready)
+            m_thread.join();
+        else
+            m_thread.detach();
+    }
+
+    void Send(std::uint32_t message) override
+    {
+        m_player->Add([message](const CFluid& fluid) { fluid.Send(message); });
+    }
+    void SendSysEx(const std::uint8_t* data, std::size_t size) override
+    {
+        m_player->Add([bytes = std::vector(data, data + size)](const CFluid& fluid) {
+            fluid.SendSysEx(bytes.data(), bytes.size());
+        });
+    }
+    void Silence() override
+    {
+        m_player->Add([](const CFluid& fluid) { fluid.Silence(); });
+    }
+
+private:
+    const std::shared_ptr<CSynthesizerPlayer> m_player = std::make_shared<CSynthesizerPlayer>();
+    std::future<void> m_end;
     std::thread m_thread;
 };
 
