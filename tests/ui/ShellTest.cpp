@@ -188,6 +188,7 @@ TEST_F(Shell, FilesOpenWhoseNamesAreNotUtf8)
 
 TEST_F(Shell, DamagedFilesGiveOneMessageAndNoWindow)
 {
+    Setting::UseInternalBrowser.Set(false); // it would show the web page
     struct
     {
         const char *name, *content, *message, *status;
