@@ -195,8 +195,8 @@ static bool AskForPages(CPrintJob& job, const CPrintedScore& score, QWidget* par
     const int last = first + score.GetPageCount() - 1;
     QPrintDialog dialog(&job.printer, parent);
     ProposeFile(dialog);
-    if (const auto* buttons =
-            dialog.findChild<QDialogButtonBox*>()) // whatever their order on the desktop
+    // The toolkit would take the first button, which is another one on each desktop.
+    if (const auto* buttons = dialog.findChild<QDialogButtonBox*>())
         buttons->button(QDialogButtonBox::Ok)->setDefault(true);
     dialog.setMinMax(first, last);
     dialog.setFromTo(first, last);
