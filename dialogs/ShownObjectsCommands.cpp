@@ -296,6 +296,9 @@ static void AskForFontSizeAndSpacing(CBVView& view)
         view.PostCommand("TextFonts");
     if (!answered || !form.IsChanged())
         return;
+    // Large, wide notes in a beginner's part are no wish for all other music.
+    if (!forAllParts && song.GetStaffArrangements().Size() > 1)
+        return;
     // What the user left alone may have been chosen by the program, for this song only.
     if (spacing != spacingBefore)
         KeepAsDefault(SongDefault::Spacing, song);
