@@ -62,6 +62,9 @@ void StoreFirstSettings()
         lowMemory.Store(lowMemory.absent);
     if (!Stored().Find(PageSection, UnitsKey))
         Stored().SetInt(PageSection, UnitsKey, UsesInches());
+    // Passages and MIDI files had one setting between them.
+    if (!Setting::RemoveRestsSmallerThan.IsStored())
+        Setting::RemoveRestsSmallerThan.Store(Setting::MinRestNotRemoved);
 }
 
 CPageSetupOptions GetPageSetupOptions()

@@ -75,6 +75,12 @@ TEST_F(Settings, OlderFontsAreTakenOver)
     EXPECT_EQ(app->GetFontDescription(NE::FontLyrics).size, 90) << "for one that cannot be read";
 }
 
+TEST_F(Settings, TheSmallestRestFromBeforeStillHoldsForPassages)
+{
+    StartWith("[SetupOptions]\nMinRestNotRemoved=240\n");
+    EXPECT_EQ(Setting::RemoveRestsSmallerThan, 240);
+}
+
 TEST_F(Settings, ReachNewSongs)
 {
     EXPECT_EQ(NewSong().GetPickupBeatsOptions().Get().countInMeasures, 1) << "unless one chooses";
