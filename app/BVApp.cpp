@@ -486,6 +486,12 @@ static NE::CFontDescription FontFrom(const std::string& entry, int tenthsPerUnit
     return font;
 }
 
+static std::string FontEntry(const NE::CFontDescription& font)
+{
+    return (font.face.empty() ? "default" : font.face) + "," + std::to_string(font.size) +
+           (font.IsBold() ? ",1" : ",0") + (font.italic ? ",1" : ",0");
+}
+
 static std::string FontKey(int role) { return "Type" + std::to_string(role); }
 
 void CBVApp::LoadFonts()
@@ -508,13 +514,21 @@ void CBVApp::StoreMissingFonts()
     }
 }
 
+// Undo brings back the entry, which says less than a font that was chosen in this run.
+const NE::CFontDescription& CBVApp::GetFontDescription(int role) const
+{
+    NE::CFontDescription& font = m_fonts.at(role);
+    const std::string key = FontKey(role);
+    const CTextSetting entry{ FontSection, key.c_str(), "" };
+    if (entry.IsStored() && entry.Get() != FontEntry(font))
+        font = FontFrom(entry, 1);
+    return font;
+}
+
 void CBVApp::SetFontDescription(int role, const NE::CFontDescription& font)
 {
     m_fonts.at(role) = font;
-    const std::string text = (font.face.empty() ? "default" : font.face) + "," +
-                             std::to_string(font.size) + (font.IsBold() ? ",1" : ",0") +
-                             (font.italic ? ",1" : ",0");
-    CTextSetting{ FontSection, FontKey(role).c_str(), "" }.Store(text);
+    CTextSetting{ FontSection, FontKey(role).c_str(), "" }.Store(FontEntry(font));
 }
 
 void CBVApp::SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const

@@ -91,10 +91,7 @@ public:
 
     // ---- Settings that belong together ----------------------------------------------------------
     static constexpr int FontRoles = 19;
-    const NE::CFontDescription& GetFontDescription(int role) const override
-    {
-        return m_fonts.at(role);
-    }
+    const NE::CFontDescription& GetFontDescription(int role) const override;
     void SetFontDescription(int role, const NE::CFontDescription& font) override;
     void SaveWindowPlacement(const QWidget& window, const CTextSetting& entry) const;
     bool RestoreWindowPlacement(QWidget& window, const CTextSetting& entry) const;
@@ -118,7 +115,7 @@ private:
     void StoreMissingFonts();
     void CheckLowMemory();
 
-    std::array<NE::CFontDescription, FontRoles> m_fonts;
+    mutable std::array<NE::CFontDescription, FontRoles> m_fonts;
     CInstance m_instance;
     std::unique_ptr<CMainFrame> m_frame;
     std::unique_ptr<CPlayer> m_player;

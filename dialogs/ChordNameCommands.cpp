@@ -267,11 +267,11 @@ static void AskForChordNameStyles(CBVView& view)
     form.DropDown("Half-diminished", options.halfDiminished, { "m7b5", "circle with a stroke" });
     form.DropDown("Augmented", options.augmented, { "aug", "+" });
     form.DropDown("Major seventh", options.majorSeventh, { "maj7", "ma7" });
-    if (form.EditLive([&](CUndoManager* undo) {
-            song.SetChordNameDisplayOptions(undo, options);
-            FormatChordNames(undo, song);
-        }))
-        KeepAsDefault(SongDefault::ChordNameStyles, song);
+    form.OnOK([&](CUndoManager* undo) { KeepAsDefault(undo, SongDefault::ChordNameStyles, song); });
+    form.EditLive([&](CUndoManager* undo) {
+        song.SetChordNameDisplayOptions(undo, options);
+        FormatChordNames(undo, song);
+    });
 }
 
 // ---------------------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 
 #include "engine/model/parts/SongFont.h"
 #include "platform/graphics/QtDC.h"
-#include "settings/SongDefaults.h"
+#include "settings/Settings.h"
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
@@ -226,7 +226,10 @@ static void AskForTextFonts(CBVView& view)
         [&] { return !current().isDefault && Roles[shown].role != NE::FontMusic; },
         // The size of the default font is that of the music, which has its own dialog.
         [&] { return shown != 0 && !current().isDefault; });
-    const bool answered = form.EditLive([&](CUndoManager* undo) {
+    form.OnOK([&](CUndoManager* undo) {
+        StoreChoice(undo, song, [&] { KeepForNewSongs(fonts, before, song); });
+    });
+    form.EditLive([&](CUndoManager* undo) {
         if (fonts.all == before.all) // another kind of text is shown
             return;
         for (std::size_t i = 0; i < std::size(Roles); ++i)
@@ -234,8 +237,6 @@ static void AskForTextFonts(CBVView& view)
                 fonts.Apply(undo, song.GetFonts(), part, i);
         song.MarkAllMeasuresForEngraving(undo);
     });
-    if (answered)
-        KeepForNewSongs(fonts, before, song);
 }
 
 static const CCommands commands = {

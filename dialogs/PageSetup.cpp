@@ -200,14 +200,11 @@ bool RunPageSetup(NE::CSong& song)
     if (song.GetStaffArrangements().Size() > 1)
         form.Check("For all parts", sheet.forAllParts);
     form.Require([&] { return sheet.HasRoom(); }, "These margins leave no room for the music.");
-    if (!form.Edit([&](CUndoManager* undo) {
-            SetPaper(undo, song, sheet);
-            song.GetStaffArrangements().SetPageSetup(
-                undo, sheet.page, sheet.forAllParts ? nullptr : song.GetCurrentStaffArrangement());
-            song.GetCurrentStaffArrangement()->SetFirstPageNumber(undo, sheet.firstPageNumber);
-        }))
-        return false;
-    if (form.IsChanged())
-        KeepForNewSongs(sheet);
-    return true;
+    return form.Edit([&](CUndoManager* undo) {
+        SetPaper(undo, song, sheet);
+        song.GetStaffArrangements().SetPageSetup(
+            undo, sheet.page, sheet.forAllParts ? nullptr : song.GetCurrentStaffArrangement());
+        song.GetCurrentStaffArrangement()->SetFirstPageNumber(undo, sheet.firstPageNumber);
+        StoreChoice(undo, song, [&] { KeepForNewSongs(sheet); });
+    });
 }

@@ -176,7 +176,7 @@ static void AskForPickup(CBVView& view)
     form.Edit([&](CUndoManager* undo) {
         pickup.forPlaybackToo = !recordingOnly;
         song.GetPickupBeatsOptions().SetOptions(undo, pickup);
-        KeepAsDefault(SongDefault::PickupBeats, song);
+        KeepAsDefault(undo, SongDefault::PickupBeats, song);
     });
 }
 
@@ -191,10 +191,12 @@ static void AskForPageTurn(CBVView& view)
     if (!form.Ask())
         return;
     const int ticks = int(quarters * Quarter);
-    if (ticks == before || view.Edit("Page Turn Anticipation", [&](CUndoManager* undo) {
-            song.SetPageTurnAnticipation(undo, ticks);
-        }))
-        KeepAsDefault(SongDefault::PageTurns, song);
+    if (ticks == before)
+        return KeepAsDefault(nullptr, SongDefault::PageTurns, song);
+    view.Edit("Page Turn Anticipation", [&](CUndoManager* undo) {
+        song.SetPageTurnAnticipation(undo, ticks);
+        KeepAsDefault(undo, SongDefault::PageTurns, song);
+    });
 }
 
 // Colours are 0x00BBGGRR; what does not light up is black, and there is no line without a colour.

@@ -113,10 +113,12 @@ static void ShowOrHideInstrumentNames(CBVView& view)
 
 static void ShowOrHideEmptyStaves(CBVView& view)
 {
-    const bool hide = !view.GetSong()->HidesEmptyStaves();
-    view.Edit(ShowOrHide(!hide, "Empty Staves"),
-              [&](CUndoManager* undo) { view.GetSong()->SetHideEmptyStaves(undo, hide); });
-    KeepAsDefault(SongDefault::EmptyStaves, *view.GetSong());
+    NE::CSong& song = *view.GetSong();
+    const bool hide = !song.HidesEmptyStaves();
+    view.Edit(ShowOrHide(!hide, "Empty Staves"), [&](CUndoManager* undo) {
+        song.SetHideEmptyStaves(undo, hide);
+        KeepAsDefault(undo, SongDefault::EmptyStaves, song);
+    });
 }
 
 static void AskForEmptyStaves(CBVView& view)
@@ -129,9 +131,9 @@ static void AskForEmptyStaves(CBVView& view)
     form.Check("Do not hide empty staves when staff controls are shown", notBesideControls)
         .EnabledIf([&] { return hide; })
         .Tip("The first line of each page in window view then has all staves");
+    form.OnOK([&](CUndoManager* undo) { KeepAsDefault(undo, SongDefault::EmptyStaves, song); });
     if (!form.Edit([&](CUndoManager* undo) { song.SetHideEmptyStaves(undo, hide); }))
         return;
-    KeepAsDefault(SongDefault::EmptyStaves, song);
     Setting::HideEmptyStavesOpt2.Set(notBesideControls);
     if (notBesideControls != before)
         view.GetDocument()->UpdateAllViews(nullptr, HintLayout);
@@ -139,11 +141,13 @@ static void AskForEmptyStaves(CBVView& view)
 
 static void CollapseRestsOrNot(CBVView& view)
 {
-    const bool collapse = !view.GetSong()->CollapsesMultiMeasureRests();
-    view.Edit(
-        collapse ? "Collapse Multiple Measure Rests" : "Show Each Measure of Rests",
-        [&](CUndoManager* undo) { view.GetSong()->SetCollapseMultiMeasureRests(undo, collapse); });
-    KeepAsDefault(SongDefault::CollapsedRests, *view.GetSong());
+    NE::CSong& song = *view.GetSong();
+    const bool collapse = !song.CollapsesMultiMeasureRests();
+    view.Edit(collapse ? "Collapse Multiple Measure Rests" : "Show Each Measure of Rests",
+              [&](CUndoManager* undo) {
+                  song.SetCollapseMultiMeasureRests(undo, collapse);
+                  KeepAsDefault(undo, SongDefault::CollapsedRests, song);
+              });
 }
 
 static const CCommands staves = {
@@ -195,12 +199,14 @@ static void AskForInstrumentNames(CBVView& view)
                                     "Page view, first line", "Page view, other lines" };
     for (std::size_t i = 0; i < names.options.size(); ++i)
         form.DropDown(systems[i], names.options[i], lengths).EnabledIf(isShown);
-    const bool answered = form.EditLive([&](CUndoManager* undo) {
+    form.OnOK([&](CUndoManager* undo) {
+        if (form.IsChanged())
+            KeepAsDefault(undo, SongDefault::InstrumentNames, song);
+    });
+    form.EditLive([&](CUndoManager* undo) {
         part.SetInstrumentNameDisplay(undo, !shown);
         part.SetInstrumentNameOptions(undo, names.options);
     });
-    if (answered && form.IsChanged())
-        KeepAsDefault(SongDefault::InstrumentNames, song);
 }
 
 static void AskForTypesOfObjects(CBVView& view)
@@ -287,26 +293,28 @@ static void AskForFontSizeAndSpacing(CBVView& view)
             wanted.system = std::int16_t(systems * Usual.system / 100);
         changed.SetStaffSizes(undo, wanted);
     };
-    const bool answered = form.EditLive([&](CUndoManager* undo) {
+    form.OnOK([&](CUndoManager* undo) {
+        // Large, wide notes in a beginner's part are no wish for all other music.
+        if (!forAllParts && song.GetStaffArrangements().Size() > 1)
+            return;
+        // What the user left alone may have been chosen by the program, for this song only.
+        if (spacing != spacingBefore)
+            KeepAsDefault(undo, SongDefault::Spacing, song);
+        if (staves != stavesBefore || systems != systemsBefore)
+            KeepAsDefault(undo, SongDefault::StaffDistances, song);
+        if (size != sizeBefore)
+            StoreChoice(undo, song, [&] {
+                GetProgram()->SetFontDescription(NE::FontDefault,
+                                                 song.GetFonts().GetDefaultFontDescription(part));
+            });
+    });
+    form.EditLive([&](CUndoManager* undo) {
         for (NE::CStaffArrangement* each : song.GetStaffArrangements())
             if (forAllParts || each == &part)
                 apply(undo, *each);
     });
     if (fonts)
         view.PostCommand("TextFonts");
-    if (!answered || !form.IsChanged())
-        return;
-    // Large, wide notes in a beginner's part are no wish for all other music.
-    if (!forAllParts && song.GetStaffArrangements().Size() > 1)
-        return;
-    // What the user left alone may have been chosen by the program, for this song only.
-    if (spacing != spacingBefore)
-        KeepAsDefault(SongDefault::Spacing, song);
-    if (staves != stavesBefore || systems != systemsBefore)
-        KeepAsDefault(SongDefault::StaffDistances, song);
-    if (size != sizeBefore)
-        GetProgram()->SetFontDescription(NE::FontDefault,
-                                         song.GetFonts().GetDefaultFontDescription(part));
 }
 
 // Small sizes go by one point, large ones by two.

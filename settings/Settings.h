@@ -1,5 +1,6 @@
 #pragma once
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <string>
 
@@ -11,6 +12,9 @@
 //
 // A value outside its range is clamped, also if it comes from the file. Setting the same value
 // again writes nothing.
+
+class CUndoManager;
+class CUndoObj;
 
 struct CIntSetting
 {
@@ -203,6 +207,11 @@ void SetPageSetupOptions(const CPageSetupOptions& options);
 bool UsesInches();
 // Returns whether the user has chosen how far the music begins below the top of the first page.
 bool IsFirstPageTopChosen();
+
+// Runs `store`, which keeps for other songs what an edit of this song has chosen. Undo takes that back
+// with the edit, and Redo repeats it. What counts is the last choice, in whichever song, that is not
+// undone. Without an edit, or in one that changes nothing, the choice is made for good.
+void StoreChoice(CUndoManager* undo, CUndoObj& song, const std::function<void()>& store);
 
 // Called at the start: stores the values that must stay as the first run found them.
 void StoreFirstSettings();

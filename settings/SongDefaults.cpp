@@ -155,10 +155,10 @@ void ApplyDefaults(CSong& song, bool isImported)
     }
 }
 
-void KeepAsDefault(SongDefault what, const CSong& song)
+void KeepAsDefault(CUndoManager* undo, SongDefault what, CSong& song)
 {
     for (const CSongDefaultRow& row : rows) {
         if (row.what == what)
-            row.keep(song, *song.GetCurrentStaffArrangement());
+            StoreChoice(undo, song, [&] { row.keep(song, *song.GetCurrentStaffArrangement()); });
     }
 }

@@ -1,14 +1,20 @@
 #pragma once
 
+class CUndoManager;
+
 namespace NE {
 class CSong;
 }
 
-// What new songs take from the user's settings. A dialog or command that changes one of these in a song
-// keeps it for the next songs:
+// What new songs take from the user's settings. An edit that changes one of these in a song keeps it for
+// the next songs, until it is undone:
 //
-//     if (form.EditLive(...))
-//         KeepAsDefault(SongDefault::MeasureNumbers, song);
+//     view.Edit("Hide Empty Staves", [&](CUndoManager* undo) {
+//         song.SetHideEmptyStaves(undo, true);
+//         KeepAsDefault(undo, SongDefault::EmptyStaves, song);
+//     });
+//
+// Dialogs do so in CSongForm::OnOK.
 //
 // To add such a default, add a row in SongDefaults.cpp.
 enum class SongDefault {
@@ -27,4 +33,4 @@ enum class SongDefault {
 
 // Some defaults apply only to songs that are imported from a MIDI file.
 void ApplyDefaults(NE::CSong& song, bool isImported);
-void KeepAsDefault(SongDefault what, const NE::CSong& song);
+void KeepAsDefault(CUndoManager* undo, SongDefault what, NE::CSong& song);

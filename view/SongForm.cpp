@@ -159,13 +159,23 @@ void CSongForm::Stretch(CSongStretch& stretch)
 
 // ---- Edits --------------------------------------------------------------------------------------
 
+std::optional<std::string> CSongForm::Commit(const Work& work)
+{
+    if (!IsChanged()) {
+        m_onOK(nullptr);
+        return {};
+    }
+    return EditSong(m_song, m_editName, [&](CUndoManager* undo) {
+        work(undo);
+        m_onOK(undo);
+    });
+}
+
 bool CSongForm::Edit(const Work& work)
 {
-    return Ask([&]() -> std::optional<std::string> {
-        if (!IsChanged())
-            return {};
+    return Ask([&] {
         CWaitCursor wait;
-        return EditSong(m_song, m_editName, work);
+        return Commit(work);
     });
 }
 
@@ -200,11 +210,9 @@ bool CSongForm::EditLive(const Work& work, const std::function<void()>& onShown)
     });
     if (IsChanged()) // by what is suggested
         Changed();
-    const bool answered = Ask([&]() -> std::optional<std::string> {
+    const bool answered = Ask([&] {
         takeBack();
-        if (!IsChanged())
-            return {};
-        return EditSong(m_song, m_editName, work);
+        return Commit(work);
     });
     takeBack();
     return answered;

@@ -76,12 +76,17 @@ public:
     bool Edit(const Work& work);
     // `onShown` is called each time the song has been updated from the fields, or rolled back.
     bool EditLive(const Work& work, const std::function<void()>& onShown = {});
+    // Gives OK more to do in the same edit, such as keeping the choice for other songs. When no field
+    // was changed, there is no edit, and `work` gets null.
+    void OnOK(Work work) { m_onOK = std::move(work); }
 
 private:
+    std::optional<std::string> Commit(const Work& work);
     CNumberRange GetMeasureNumbers() const;
     CFormVariable<double> AsNumber(int& measure) const;
 
     NE::CSong& m_song;
     const std::string m_editName;
     bool m_withHidden = false;
+    Work m_onOK = [](CUndoManager*) {};
 };

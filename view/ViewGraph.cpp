@@ -41,12 +41,11 @@ static void AskForTempoGraphRange(CBVView& view)
     form.Note([] { return std::string("Tempos beyond these run along the edge of the graph."); });
     form.Require([&] { return shown.first < shown.last; },
                  "The lowest tempo must be lower than the highest one.");
-    const bool answered = form.EditLive([&](CUndoManager* undo) {
+    form.OnOK([&](CUndoManager* undo) { KeepAsDefault(undo, SongDefault::TempoGraph, song); });
+    form.EditLive([&](CUndoManager* undo) {
         if (shown.first < shown.last) // not yet, while the user is typing
             song.SetTempoGraphRange(undo, shown.first, shown.last);
     });
-    if (answered)
-        KeepAsDefault(SongDefault::TempoGraph, song);
 }
 
 static const CCommands commands = {

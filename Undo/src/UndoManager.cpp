@@ -124,6 +124,11 @@ void CUndoTransaction::Absorb(CUndoTransaction& inner)
         object->DeleteThis();
 }
 
+bool CUndoTransaction::HoldsOnly(const CUndoObj* object) const
+{
+    return !m_first || (m_first == m_last && m_first->object == object);
+}
+
 CUndoManager::~CUndoManager()
 {
     while (AbortTransaction()) {
@@ -159,8 +164,7 @@ void CUndoManager::EndTransaction(bool keepOwnerOnly)
         return;
     }
 
-    const CUndoEntry* only = ended->m_first == ended->m_last ? ended->m_first : nullptr;
-    if (!ended->m_first || (!keepOwnerOnly && only && only->object == m_owner))
+    if (!ended->m_first || (!keepOwnerOnly && ended->HoldsOnly(m_owner)))
         return;
     if (ended->m_joinsFormer) {
         if (ended->m_isRemainder) {

@@ -63,6 +63,7 @@ private:
     void Apply(bool undo);
     void Announce();
     void Absorb(CUndoTransaction& inner);
+    bool HoldsOnly(const CUndoObj* object) const;
 
     CUndoMemory m_memory; // of the entries
     CUndoEntry* m_first = nullptr;
@@ -89,6 +90,8 @@ public:
     // Number of open transactions, one inside the other.
     int GetDepth() const { return static_cast<int>(m_open.size()); }
     bool IsOpen() const { return !m_open.empty(); }
+    // Returns whether the open edit has recorded more than the owner's state so far.
+    bool HasChanges() const { return IsOpen() && !Innermost()->HoldsOnly(m_owner); }
 
     // Null when the manager is disabled.
     CUndoTransaction* BeginTransaction(std::string description, std::uint64_t userValue = 0);

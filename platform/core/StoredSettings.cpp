@@ -84,3 +84,13 @@ void CStoredSettings::SetTexts(std::string_view section, const CIniFile::Values&
             m_unwritten[{ std::string(section), key }] = value;
     }
 }
+
+void CStoredSettings::Remove(std::string_view section, std::string_view key)
+{
+    const std::lock_guard lock(m_lock);
+    const std::pair name{ std::string(section), std::string(key) };
+    if (m_file.Remove(section, key))
+        m_unwritten.erase(name);
+    else
+        m_unwritten[name] = std::nullopt;
+}

@@ -20,9 +20,11 @@ public:
     void SetText(std::string_view section, std::string_view key, std::string_view value);
     // In one go. The file is written when any of them is new.
     void SetTexts(std::string_view section, const CIniFile::Values& values);
+    void Remove(std::string_view section, std::string_view key);
 
 private:
     CIniFile m_file;
     std::mutex m_lock;
-    std::map<std::pair<std::string, std::string>, std::string> m_unwritten; // by section and key
+    // By section and key; none for what is removed.
+    std::map<std::pair<std::string, std::string>, std::optional<std::string>> m_unwritten;
 };

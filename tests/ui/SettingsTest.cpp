@@ -1,5 +1,6 @@
 #include "settings/Settings.h"
 #include "engine/model/conductor/PickupBeatsOptions.h"
+#include "engine/model/parts/PaperSize.h"
 #include "engine/model/parts/SongFont.h"
 #include "platform/core/StoredSettings.h"
 #include "tests/ui/Answers.h"
@@ -9,6 +10,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDoubleSpinBox>
+#include <QRadioButton>
 
 namespace {
 
@@ -37,6 +39,12 @@ protected:
         });
         EXPECT_TRUE(app->GetMainFrame()->SendCommand(command)) << command;
     }
+    void ChooseSpacing(int percent)
+    {
+        Answer("FontSizeAndSpacing", [=](QDialog& dialog) {
+            Field<QDoubleSpinBox>(dialog, "Distance between notes").setValue(percent);
+        });
+    }
 };
 
 TEST_F(Settings, HoldForTheRunWhenTheFileCannotBeWritten)
@@ -46,6 +54,8 @@ TEST_F(Settings, HoldForTheRunWhenTheFileCannotBeWritten)
     CStoredSettings settings;
     settings.SetInt("A", "number", 7);
     EXPECT_EQ(settings.GetInt("A", "number", 0), 7);
+    settings.Remove("A", "number");
+    EXPECT_EQ(settings.GetInt("A", "number", 0), 0);
     std::filesystem::remove(File());
     settings.SetInt("A", "number", 8);
     EXPECT_EQ(settings.GetInt("A", "number", 0), 8);
@@ -107,9 +117,7 @@ TEST_F(Settings, ASizeThatTheUserDidNotChooseStaysWithItsSong)
     song.GetFonts().SetRoleFont(nullptr, *song.GetCurrentStaffArrangement(), NE::FontDefault,
                                 small);
 
-    Answer("FontSizeAndSpacing", [](QDialog& dialog) {
-        Field<QDoubleSpinBox>(dialog, "Distance between notes").setValue(120);
-    });
+    ChooseSpacing(120);
     EXPECT_EQ(Setting::StretchPercentage, 120);
     HandleAllEvents();
     Answer("TextFonts", [](QDialog& dialog) {
@@ -134,6 +142,104 @@ TEST_F(Settings, TheSizeAndSpacingOfOnePartAreNoDefault)
         EXPECT_EQ(app->GetFontDescription(NE::FontDefault).size, forAllParts ? 240 : 100);
         EXPECT_EQ(Setting::StretchPercentage, forAllParts ? 150 : 100);
     }
+}
+
+TEST_F(Settings, OfNewFilesAreAsChosenUntilThatIsUndone)
+{
+    const struct
+    {
+        const char* command;
+        std::function<void(QDialog&)> choose;
+    } cases[] = {
+        { "HideEmptyStaves", {} },
+        { "InstrumentNamesOptions",
+          [](QDialog& dialog) {
+              Field<QCheckBox>(dialog, "Show the names of the instruments").click();
+          } },
+        { "PageSetup", [](QDialog& dialog) { Field<QRadioButton>(dialog, "Landscape").click(); } },
+        { "TextFonts", [](QDialog& dialog) { Field<QCheckBox>(dialog, "Italic").click(); } },
+        { "FontSizeAndSpacing",
+          [](QDialog& dialog) {
+              Field<QDoubleSpinBox>(dialog, "Size of the music").setValue(18);
+              Field<QDoubleSpinBox>(dialog, "Distance between notes").setValue(150);
+          } },
+        { "MeasureNumbers",
+          [](QDialog& dialog) {
+              Field<QRadioButton>(dialog, "At the start of each line").click();
+          } },
+        { "AnticipatePageTurns", [](QDialog&) {} }, // as proposed
+    };
+    const auto openNext = [&] {
+        CBVDoc* document = Open(WriteMidi("next.mid"));
+        const NE::CSong& song = *document->GetSong();
+        const NE::CStaffArrangement& part = *song.GetCurrentStaffArrangement();
+        const std::vector<int> look{
+            song.HidesEmptyStaves(),
+            part.GetInstrumentNames().mode,
+            part.GetOrientation(),
+            IsFirstPageTopChosen(),
+            song.GetFonts().GetRoleFontDescription(part, NE::FontLyrics).italic,
+            song.GetFonts().GetDefaultFontDescription(part).size,
+            part.GetHorizontalSpacing(),
+            song.GetMeasureNumbering().mode,
+            song.GetPageTurnAnticipation()
+        };
+        document->OnCloseDocument();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        HandleAllEvents();
+        return look;
+    };
+    CBVDoc* document = Open(WriteMidi("tune.mid"));
+    HandleAllEvents();
+    const std::vector<int> before = openNext();
+    for (const auto& c : cases) {
+        if (c.choose)
+            Answer(c.command, c.choose);
+        else
+            EXPECT_TRUE(app->GetMainFrame()->SendCommand(c.command));
+        const std::vector<int> chosen = openNext();
+        EXPECT_NE(chosen, before) << c.command;
+        document->OnUndo(1);
+        EXPECT_EQ(openNext(), before) << c.command;
+        document->OnRedo(1);
+        EXPECT_EQ(openNext(), chosen) << c.command;
+        document->OnUndo(1);
+    }
+}
+
+TEST_F(Settings, OfNewFilesAreAsChosenLastInAnySong)
+{
+    CBVDoc* first = Open(WriteMidi("first.mid"));
+    HandleAllEvents();
+    ChooseSpacing(120);
+    CBVDoc* second = Open(WriteMidi("second.mid"));
+    HandleAllEvents();
+    ChooseSpacing(140);
+    first->OnUndo(1);
+    EXPECT_EQ(Setting::StretchPercentage, 140);
+    second->OnUndo(1);
+    EXPECT_EQ(Setting::StretchPercentage, 100) << "both are undone";
+    second->OnRedo(1);
+    first->OnRedo(1);
+    EXPECT_EQ(Setting::StretchPercentage, 140);
+    second->OnCloseDocument();
+    first->OnUndo(1);
+    EXPECT_EQ(Setting::StretchPercentage, 140) << "the other song is closed, not undone";
+}
+
+TEST_F(Settings, ThatAreChosenWithoutAnEditStay)
+{
+    CBVDoc* document = Open(WriteMidi("tune.mid"));
+    HandleAllEvents();
+    ChooseSpacing(120);
+    Setting::HideEmptyStaves.Set(false); // this song hides them
+    Answer("HideEmptyStavesOptions", [](QDialog& dialog) {
+        Field<QCheckBox>(dialog, "Do not hide empty staves when staff controls are shown").click();
+    });
+    EXPECT_EQ(document->GetUndoManager().GetCount(), 1u);
+    document->OnUndo(1);
+    EXPECT_EQ(Setting::StretchPercentage, 100);
+    EXPECT_TRUE(Setting::HideEmptyStaves);
 }
 
 TEST_F(Settings, AMarginThatIsTooWideIsRefused)
