@@ -213,11 +213,11 @@ protected:
     }
 
 private:
-    static std::optional<int> NumberIn(QString text)
+    std::optional<int> NumberIn(QString text) const
     {
         bool isNumber = false;
         const QString whole = text.remove('%').replace(',', '.').section('.', 0, 0);
-        const int number = whole.trimmed().toInt(&isNumber);
+        const int number = locale().toInt(whole.trimmed(), &isNumber); // also in its own digits
         return isNumber ? std::optional(number) : std::nullopt;
     }
 
