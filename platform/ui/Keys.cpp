@@ -121,7 +121,9 @@ CKeyMessage KeyDownOf(const QKeyEvent& event)
     CKeyMessage message;
     message.key = VirtualKeyOf(event);
     message.repeat = event.count();
-    message.shift = event.modifiers() & Qt::ShiftModifier;
+    // Some keyboards need Shift for the digits themselves.
+    const bool isDigit = message.key >= '0' && message.key <= '9';
+    message.shift = event.modifiers().testFlag(Qt::ShiftModifier) && !isDigit;
     message.control = event.modifiers() & Qt::ControlModifier;
     message.alt = event.modifiers() & Qt::AltModifier;
     return message;
