@@ -313,7 +313,8 @@ CMainToolBar::CMainToolBar(CMainFrame& frame) : QToolBar("Main Toolbar", &frame)
                 continue;
             QAction* action = frame.NewAction(row->id, this);
             action->setIcon(MakeCommandPicture(row->picture));
-            action->setIconText(QString::fromStdString(row->GetTitle()).section(' ', 0, 0));
+            const QString title = QString::fromStdString(row->GetTitle());
+            action->setIconText(group.withWords ? title.section(' ', 0, 0) : title);
             addAction(action);
             made.actions.append(action);
             auto* button = qobject_cast<QToolButton*>(widgetForAction(action));
