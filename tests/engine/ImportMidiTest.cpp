@@ -202,6 +202,29 @@ TEST(ImportMidi, SyllablesAreJoinedWhereTheFileTellsWordsApart)
     }
 }
 
+// But notes and chords have names of one letter, too.
+TEST(ImportMidi, WordsThatAreWrittenLetterByLetterAreReadAsWords)
+{
+    const struct
+    {
+        std::string letters, words;
+    } cases[] = {
+        { "the quick brown fox ", "the@0 quick@360 brown@960 fox@1560 " },
+        { "CDE C", "C-@0 D-@120 E@240 C@360 " },
+    };
+    for (const auto& c : cases) {
+        MidiTrack track =
+            Performance({}).Track("60@0-360 62@360-960 64@960-1560 65@1560-1800 64@1800-1920");
+        int tick = 0;
+        for (std::size_t i = 0; i < c.letters.size(); tick += 120) {
+            const std::size_t length = c.letters.substr(i + 1, 1) == " " ? 2 : 1;
+            track.push_back(MidiText(tick, MidiEvent::Lyric, c.letters.substr(i, length)));
+            i += length;
+        }
+        EXPECT_EQ(WordsOf(*Open(WriteMidiTracks({ track }))->GetTracks().GetLastTrack()), c.words);
+    }
+}
+
 // Tracks have a name and that of their instrument: the shorter one fits before a staff.
 TEST(ImportMidi, AnInstrumentsNameIsNotThatOfSeveralVoices)
 {
