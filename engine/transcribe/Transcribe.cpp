@@ -222,8 +222,10 @@ void GiveWordsToSingers(CSong& song)
             words.push_back(track);
     }
     for (CTrack* track : words) {
-        if (!GiveLyricsToSinger(*track, undo, NearbyAttack))
+        CTrack* const singer = GiveLyricsToSinger(*track, undo, NearbyAttack);
+        if (!singer)
             continue;
+        TranscribeClefs(undo, *singer); // they depend on the words
         if (track->GetEventStream()->IsEmpty())
             song.GetTracks().DeleteTrack(undo, track);
         else
@@ -242,15 +244,13 @@ bool TranscribeTrack(CUndoManager* undo, const CRhythmStyleOptions& options, CTr
             group->Revalidate(undo, true); // grace notes
     if (abort && abort())
         return false;
-    TranscribeClefs(undo, track, known.clefs);
-    if (abort && abort())
-        return false;
     ForEachMeasure(track, [&](CTrackMeasure& m) { WriteVoices(undo, options, m, known); });
     if (abort && abort())
         return false;
     ConvertLyricEventsToLyrics(track, undo);
     CreateInstrumentSoundChangeEngraves(track, undo);
     MoveLyricsToNearbyAttacks(track, undo, NearbyAttack);
+    TranscribeClefs(undo, track, known.clefs);
 
     const bool removeRests = options.minimumRestNotRemoved < CRhythmStyleOptions::KeepAllRests;
     const bool cutsAll = options.removeOverlappingNotes && !exact;

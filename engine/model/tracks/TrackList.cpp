@@ -2,12 +2,12 @@
 
 #include "engine/engrave/marks/EngraveBeamGroup.h"
 #include "engine/engrave/marks/EngraveBracket.h"
-#include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngraveSpanningObject.h"
 #include "engine/model/NestedEdit.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/ChannelSettings.h"
+#include "engine/model/tracks/TrackLyrics.h"
 #include "engine/model/values/Error.h"
 #include "platform/core/Archive.h"
 
@@ -45,22 +45,6 @@ CTrack* CTrackList::GetNextTrack(const CTrack* track) const
 {
     const std::size_t index = Find(track);
     return index < Size() && index + 1 < Size() ? (*this)[index + 1] : nullptr;
-}
-
-namespace {
-
-int CountLyrics(const CTrack& track)
-{
-    int lyrics = 0;
-    for (int i = 0; i < track.GetMeasureCount(); ++i) {
-        const CTrackMeasure* measure = track.FindTrackMeasure(i);
-        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
-             slice = slice->GetNext())
-            lyrics += slice->FindMark<CEngraveLyric>() != nullptr;
-    }
-    return lyrics;
-}
-
 }
 
 CTrack* CTrackList::FindTrackWithMostLyrics() const

@@ -34,6 +34,18 @@ bool HasLyrics(const CTrack& track)
     return false;
 }
 
+int CountLyrics(const CTrack& track)
+{
+    int lyrics = 0;
+    for (int i = 0; i < track.GetMeasureCount(); ++i) {
+        const CTrackMeasure* measure = track.FindTrackMeasure(i);
+        for (auto* slice = measure ? measure->GetFirstSlice() : nullptr; slice;
+             slice = slice->GetNext())
+            lyrics += slice->FindMark<CEngraveLyric>() != nullptr;
+    }
+    return lyrics;
+}
+
 bool IsSinger(const CTrack& track)
 {
     constexpr int ChoirAahs = 52, SynthVoice = 54;
@@ -398,12 +410,12 @@ CTrack* FindBestLyricMatch(CTrack& source, int tolerance)
     return best;
 }
 
-bool GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
+CTrack* GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
 {
     const std::vector<Place> lyrics = CollectLyrics(source);
     CTrack* singer = nullptr;
     LyricMatch best;
-    bool sung = false;
+    CTrack* present = nullptr; // sings them already
     for (CTrack* track : *source.GetTrackList()) {
         if (track->IsConductor() || track == &source)
             continue;
@@ -413,14 +425,14 @@ bool GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
             continue;
         // Voices that move together each have the words once; one that sings them has them already.
         if (SingsTheSame(*track, source, lyrics, match)) {
-            sung = true;
+            present = track;
             continue;
         }
         singer = track;
         best = std::move(match);
     }
     if (!singer)
-        return sung;
+        return present;
 
     CLocation end = lyrics.back().location;
     ++end.measure;
@@ -434,7 +446,7 @@ bool GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
             slice->MakeMark<CEngraveLyric>(undo)->CopyVerse(undo, lyric->GetText(), verse,
                                                             firstVerse + verse);
     }
-    return true;
+    return singer;
 }
 
 }
