@@ -3,6 +3,7 @@
 #include <iconv.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <utility>
 
@@ -72,6 +73,14 @@ void Append(std::string& text, char32_t c)
 bool IsAscii(std::string_view text)
 {
     return std::all_of(text.begin(), text.end(), [](char c) { return (c & 0x80) == 0; });
+}
+
+// Such as "© 1997". Japanese and Thai have a letter in place of that sign, but nobody writes that one
+// among Latin letters and digits.
+bool IsLatin(std::string_view bytes)
+{
+    return std::ranges::all_of(bytes, [](char c) { return (c & 0x80) == 0 || c == '\xA9'; }) &&
+           std::ranges::any_of(bytes, [](unsigned char c) { return std::isalnum(c); });
 }
 
 // Null for the Western one.
@@ -195,7 +204,7 @@ std::string ToBytes(std::string_view text)
 
 std::string FromMidiBytes(std::string_view bytes, bool inUtf8File)
 {
-    const char* const codePage = inUtf8File ? nullptr : GetCodePageOfLanguage();
+    const char* const codePage = inUtf8File || IsLatin(bytes) ? nullptr : GetCodePageOfLanguage();
     const auto text = codePage ? Convert(bytes, codePage, "UTF-8") : std::nullopt;
     return text ? *text : FromBytes(bytes);
 }
