@@ -348,7 +348,6 @@ double MelodyWeight(const CTrack& track)
 
 CTrack* CStaffArrangement::FindMelodyTrack(CTrack* track) const
 {
-    constexpr int LyricTolerance = 120; // ticks between a syllable and its note
     if (track)
         return FindBestLyricMatch(*track, LyricTolerance);
     for (const CStaffDescription* staff : m_staves) {

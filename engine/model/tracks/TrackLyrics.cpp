@@ -410,6 +410,12 @@ CTrack* FindBestLyricMatch(CTrack& source, int tolerance)
     return best;
 }
 
+bool SingsLyricsOf(const CTrack& track, const CTrack& source, int tolerance)
+{
+    const std::vector<Place> lyrics = CollectLyrics(source);
+    return IsSinger(track, MatchLyrics(lyrics, track, tolerance), static_cast<int>(lyrics.size()));
+}
+
 CTrack* GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
 {
     const std::vector<Place> lyrics = CollectLyrics(source);

@@ -36,8 +36,11 @@ void ShiftLyricsOfVerse(CTrack& track, CUndoManager* undo, bool rightwards, CLoc
 // Moves each syllable that has no note to a nearby note without a syllable, at most `tolerance`
 // ticks away.
 void MoveLyricsToNearbyAttacks(CTrack& track, CUndoManager* undo, int tolerance);
+constexpr int LyricTolerance = 120; // ticks from a syllable to the note that it is sung on
 // The track of the song whose notes fit the lyrics of this one best.
 CTrack* FindBestLyricMatch(CTrack& source, int tolerance);
+// Whether they fit well enough to be their melody.
+bool SingsLyricsOf(const CTrack& track, const CTrack& source, int tolerance);
 
 // Copies the lyrics to the track that sings them, as a verse of its own, each syllable under its
 // note. Returns that track, or null when no other one has notes for them.
