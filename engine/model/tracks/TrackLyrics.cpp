@@ -281,6 +281,7 @@ struct Place
     CLocation location;
     int tick;
     int attacks;
+    int top; // pitch
 };
 
 template <class Choose>
@@ -291,7 +292,8 @@ std::vector<Place> CollectPlaces(const CTrack& track, Choose choose)
         if (choose(*slice))
             places.push_back({ slice->GetLocation(),
                                track.GetConductor()->LocationToTicks(slice->GetLocation()),
-                               slice->CountNotes().attacks });
+                               slice->CountNotes().attacks,
+                               slice->GetFirstNote() ? slice->GetFirstNote()->GetPitch() : 0 });
     }
     return places;
 }
@@ -308,6 +310,8 @@ struct LyricMatch
     int score = 0;
     std::vector<std::optional<CLocation>> notes; // of each lyric the note that it is sung on
     int sung = 0;
+    int chords = 0; // of the notes that are sung
+    int height = 0; // the sum of their pitches
     int attacks = 0;
 };
 
@@ -350,6 +354,8 @@ LyricMatch MatchLyrics(const std::vector<Place>& lyrics, const CTrack& notes, in
             (lyric->location == attack->location || std::abs(lead) <= tolerance)) {
             match.score += FullScore / attack->attacks;
             ++match.sung;
+            match.chords += attack->attacks > 1;
+            match.height += attack->top;
             ++lyric;
             ++attack;
         } else {
@@ -370,6 +376,16 @@ bool IsSinger(const CTrack& track, const LyricMatch& match, int syllables)
     return !track.IsPercussion() && match.sung * 2 >= syllables &&
            (match.sung * 100 >= syllables * 80 ||
             match.sung * 2 * 100 >= (syllables + match.attacks) * 55);
+}
+
+// Of two staves that sing in chords with one sound, as a choir does, the upper one has the words. Their
+// scores would tell only whose voices meet more often.
+bool SingsBetter(const LyricMatch& match, const LyricMatch& other, bool haveOneSound)
+{
+    const auto singsInChords = [](const LyricMatch& m) { return m.chords * 2 > m.sung; };
+    return haveOneSound && singsInChords(match) && singsInChords(other)
+               ? std::pair(match.sung, match.height) > std::pair(other.sung, other.height)
+               : match.score > other.score;
 }
 
 // One of the verses there has the same words.
@@ -427,7 +443,7 @@ CTrack* GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
             continue;
         LyricMatch match = MatchLyrics(lyrics, *track, tolerance);
         if (!IsSinger(*track, match, static_cast<int>(lyrics.size())) ||
-            (singer && match.score <= best.score))
+            (singer && !SingsBetter(match, best, singer->GetProgram() == track->GetProgram())))
             continue;
         // Voices that move together each have the words once; one that sings them has them already.
         if (SingsTheSame(*track, source, lyrics, match)) {
