@@ -22,12 +22,14 @@
 #include <QLabel>
 #include <QLayout>
 #include <QLibrary>
+#include <QLineEdit>
 #include <QPageRanges>
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QPrinterInfo>
 #include <QPushButton>
+#include <QRadioButton>
 
 #include <algorithm>
 #include <optional>
@@ -152,12 +154,11 @@ static std::vector<int> ChosenPages(const QPrinter& printer, const CPrintedScore
                                     Sides sides)
 {
     const int first = score.GetFirstNumber();
-    const QPageRanges ranges =
-        printer.printRange() == QPrinter::PageRange ? printer.pageRanges() : QPageRanges();
+    const bool allNumbers = printer.printRange() != QPrinter::PageRange;
     std::vector<int> pages;
     for (int page = 0; page < score.GetPageCount(); ++page) {
         const int number = first + page;
-        if ((ranges.isEmpty() || ranges.contains(number)) &&
+        if ((allNumbers || printer.pageRanges().contains(number)) &&
             (sides == Sides::All || (number % 2 == 1) == (sides == Sides::Odd)))
             pages.push_back(page);
     }
@@ -169,13 +170,16 @@ static std::vector<int> ChosenPages(const QPrinter& printer, const CPrintedScore
     return pages;
 }
 
-// The dialog may show the old one again, but nobody sees it.
+// The dialog may show the old one again, so it goes where neither eyes nor keys find it.
 static void PutInPlaceOf(QWidget* old, QWidget* replacement)
 {
     if (!old)
         return;
     delete old->parentWidget()->layout()->replaceWidget(old, replacement);
-    old->setFixedSize(0, 0);
+    QWidget::setTabOrder(old, replacement);
+    auto* hidden = new QWidget(old->window());
+    hidden->hide();
+    old->setParent(hidden);
 }
 
 // The answers to the dialog, which serve all parts.
@@ -208,6 +212,11 @@ static bool AskForPages(CPrintJob& job, const CPrintedScore& score, QWidget* par
     PutInPlaceOf(dialog.findChild<QComboBox*>("pageSetCombo"), sides);
     PutInPlaceOf(dialog.findChild<QLabel*>("pageSetLabel"),
                  new QLabel("Print odd or even numbered pages"));
+    // The toolkit's own button also makes the print server choose, among the pages that it gets.
+    auto* named = new QRadioButton("Pages", &dialog);
+    PutInPlaceOf(dialog.findChild<QRadioButton*>("pagesRadioButton"), named);
+    auto* numbers = dialog.findChild<QLineEdit*>("pagesLineEdit");
+    QObject::connect(named, &QRadioButton::toggled, numbers, &QLineEdit::setEnabled);
     // By itself the dialog puts in the printer's usual paper, which is nobody's choice.
     if (auto* properties = dialog.findChild<QPushButton*>("properties")) {
         QObject::connect(properties, &QPushButton::clicked, &dialog, [&] {
@@ -218,6 +227,10 @@ static bool AskForPages(CPrintJob& job, const CPrintedScore& score, QWidget* par
     }
     if (dialog.exec() != QDialog::Accepted)
         return false;
+    if (named->isChecked()) {
+        job.printer.setPrintRange(QPrinter::PageRange);
+        job.printer.setPageRanges(QPageRanges::fromString(numbers->text()));
+    }
     job.sides = Sides(sides->currentIndex());
     RememberPrinter(job.printer);
     return true;

@@ -616,6 +616,34 @@ TEST_F(ScoreView, SavesMidiFilesAsPlayedOrAsWritten)
     EXPECT_FALSE(song->IsModified());
 }
 
+TEST_F(ScoreView, PrintsTheNamedPages)
+{
+    app->GetMainFrame()->show();
+    CBVView* view = OpenView(WriteTune("tune.mid", 120));
+    ASSERT_TRUE(view);
+    const struct
+    {
+        const char* named;
+        int count;
+    } cases[] = { { "2", 1 }, { "1,3", 2 }, { "2-3,9", 2 }, { "1;3", 0 } };
+    for (const auto& c : cases) {
+        QFile file(folder.filePath(c.named) + ".pdf");
+        WhenAsked([&](QDialog& dialog) {
+            dialog.findChild<QLineEdit*>("filename")->setText(file.fileName());
+            for (auto* button : dialog.findChildren<QRadioButton*>()) {
+                if (button->text() == "Pages")
+                    button->click();
+            }
+            dialog.findChild<QLineEdit*>("pagesLineEdit")->setText(c.named);
+            dialog.accept();
+        });
+        view->SendCommand("Print");
+        EXPECT_EQ(file.open(QIODevice::ReadOnly), c.count > 0);
+        EXPECT_EQ(file.readAll().count("/Type /Page\n"), c.count) << c.named;
+    }
+    EXPECT_EQ(messages, "There are no such pages.\n");
+}
+
 TEST_F(ScoreView, PrintsEachPartToItsOwnFileAndChangesNothing)
 {
     app->GetMainFrame()->show();
