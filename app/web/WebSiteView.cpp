@@ -148,6 +148,11 @@ void CWebSiteView::Print()
     UseChosenPrinter(*printer);
     QPrintDialog dialog(printer.get(), this);
     ProposeFile(dialog);
+    // Single pages would be refused, or chosen once more by the print server among those that it gets.
+    for (const char* name : { "pagesRadioButton", "pagesLineEdit" }) {
+        if (auto* field = dialog.findChild<QWidget*>(name))
+            field->hide();
+    }
     if (dialog.exec() != QDialog::Accepted)
         return;
     RememberPrinter(*printer);

@@ -200,13 +200,15 @@ public:
     void Print(std::unique_ptr<QPrinter> printer) override
     {
         if (printer->outputFormat() == QPrinter::PdfFormat) {
-            m_page.printToPdf(printer->outputFileName(), printer->pageLayout());
+            m_page.printToPdf(printer->outputFileName(), printer->pageLayout(),
+                              printer->pageRanges());
             return;
         }
         constexpr int Resolution = 300; // pages go to printers as pictures
         m_printer = std::move(printer);
         m_printer->setResolution(Resolution);
         m_view.print(m_printer.get());
+        m_printer->setPageRanges({}); // the toolkit would choose again, among the chosen pages
     }
 
     QUrl GetAddress() const override
