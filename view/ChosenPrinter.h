@@ -17,6 +17,6 @@ void ChoosePrinter(const std::string& name);
 // printer; pages and copies are not.
 void UseChosenPrinter(QPrinter& printer);
 void RememberPrinter(const QPrinter& printer);
-// The PDF file goes to the folder of the last one; the dialog by itself proposes the home folder, and under
-// Wayland no file.
-void ProposeFile(QPrintDialog& dialog);
+// Puts into a new dialog what it does not take from the printer. A PDF file goes to the folder of the last
+// one; the dialog by itself proposes the home folder, and under Wayland no file.
+void ProposeChoices(QPrintDialog& dialog);

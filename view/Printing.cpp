@@ -198,7 +198,7 @@ static bool AskForPages(CPrintJob& job, const CPrintedScore& score, QWidget* par
     const int first = score.GetFirstNumber();
     const int last = first + score.GetPageCount() - 1;
     QPrintDialog dialog(&job.printer, parent);
-    ProposeFile(dialog);
+    ProposeChoices(dialog);
     // The toolkit would take the first button, which is another one on each desktop.
     if (const auto* buttons = dialog.findChild<QDialogButtonBox*>())
         buttons->button(QDialogButtonBox::Ok)->setDefault(true);

@@ -147,7 +147,7 @@ void CWebSiteView::Print()
     auto printer = std::make_unique<QPrinter>();
     UseChosenPrinter(*printer);
     QPrintDialog dialog(printer.get(), this);
-    ProposeFile(dialog);
+    ProposeChoices(dialog);
     // Single pages would be refused, or chosen once more by the print server among those that it gets.
     for (const char* name : { "pagesRadioButton", "pagesLineEdit" }) {
         if (auto* field = dialog.findChild<QWidget*>(name))
