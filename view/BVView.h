@@ -77,6 +77,9 @@ public:
     // ---- While it plays: see CPlayer (ViewPlayback.cpp) -----------------------------------------
     const NE::CLocation& GetPlaybackPosition() const { return m_playbackPosition.Get(); }
     void SetPlaybackPosition(const NE::CLocation& place);
+    // Where playing begins: at the position, but at the front once the music has come to its end there.
+    NE::CLocation GetPlaybackStart() const;
+    void SetPlayedToEnd() { m_hasPlayedToEnd = true; }
     void BeginFollowing(const NE::CLocation& place);
     // Turns and scrolls the page to show the place. `nextMeasure` is the measure that is played
     // next.
@@ -305,7 +308,8 @@ private:
     QRegion m_stale;                   // of the page: notes that changed their colour
     CPlaceInMusic m_playbackPosition;
     QElapsedTimer m_followingPause;
-    int m_followedSystem = -1; // its first measure
+    int m_followedSystem = -1;     // its first measure
+    bool m_hasPlayedToEnd = false; // since the playback position was set
     KeptStaff m_followed;
     KeptStaff m_anchor;                         // chosen by the user
     const NE::CTrack* m_clickedStaff = nullptr; // may have been deleted since

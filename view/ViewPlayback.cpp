@@ -65,7 +65,15 @@ void CBVView::SetPlaybackPosition(const NE::CLocation& place)
     const NE::CConductor& conductor = *GetSong()->GetConductor();
     m_playbackPosition.Set(conductor, std::min(place.measure < first ? NE::CLocation(first) : place,
                                                conductor.GetEndLocation()));
+    m_hasPlayedToEnd = false;
     viewport()->update();
+}
+
+// After "al Fine" the song has more measures behind that place.
+NE::CLocation CBVView::GetPlaybackStart() const
+{
+    return m_hasPlayedToEnd ? NE::CLocation(m_score->GetFirstMeasureNumber())
+                            : GetPlaybackPosition();
 }
 
 void CBVView::PaintCursor(QPainter& painter) const

@@ -30,7 +30,7 @@ static void PlaySelection(CBVView& view)
     }
     if (!first && view.GetRegion())
         first = view.GetRegion().Get().from;
-    Player().Play(view, first.value_or(view.GetPlaybackPosition()));
+    Player().Play(view, first.value_or(view.GetPlaybackStart()));
 }
 
 static void GoToStart(CBVView& view)

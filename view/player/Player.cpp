@@ -237,15 +237,6 @@ void CPlayer::TellSilence()
         RestoreStatusPrompt();
 }
 
-// Whether an instruction ends the music with this measure.
-static bool IsEndOfSong(NE::CConductor& conductor, int measure)
-{
-    if (measure >= conductor.GetMeasureCount())
-        return false;
-    const auto* next = NE::CBranchWalker(measure).NextBranchInstruction(conductor, measure);
-    return next && next->target == NE::CBranchInstruction::EndOfSong;
-}
-
 bool CPlayer::PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick)
 {
     NE::CMidiDeviceConfig* config = m_midi.GetConfig();
@@ -263,11 +254,8 @@ bool CPlayer::PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick
     if (shownEnd < conductor.GetEndTick())
         endTick = std::min(endTick, shownEnd);
     NE::CLocation start = from;
-    const int heardEnd = !ignoresRepeats && IsEndOfSong(conductor, from.measure)
-                             ? conductor.LocationToTicks(NE::CLocation(from.measure + 1))
-                             : shownEnd;
     // Within the last beat nothing is left to hear.
-    if (conductor.LocationToTicks(from) >= heardEnd - conductor.GetLastMeter().GetBeatUnitLength())
+    if (conductor.LocationToTicks(from) >= shownEnd - conductor.GetLastMeter().GetBeatUnitLength())
         start = NE::CLocation(view.GetScore()->GetFirstMeasureNumber());
 
     m_view = &view;
@@ -308,7 +296,7 @@ void CPlayer::StartOrStopPlayback(CBVView& view)
     if (IsPlaying() || IsPractising())
         Stop();
     else
-        Play(view, view.GetPlaybackPosition());
+        Play(view, view.GetPlaybackStart());
 }
 
 void CPlayer::Stop()
@@ -360,6 +348,8 @@ void CPlayer::OnPlaybackStopped(bool atEnd)
     m_fast = false;
     if (m_view && m_countedInTo) // so that the next start is the same
         m_view->FollowMeasure(*m_countedInTo, m_countedInTo->measure + 1);
+    else if (m_view && atEnd && !IsPractising())
+        m_view->SetPlayedToEnd();
     if (IsPractising() && atEnd && ++m_loop < m_view->practice.times)
         return WaitForLoop(m_view->practice.pauseBetween);
     StopPractice();
