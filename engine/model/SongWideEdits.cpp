@@ -9,6 +9,7 @@
 #include "engine/model/events/EventStream.h"
 #include "engine/model/events/EventTempo.h"
 #include "engine/model/events/StartControllers.h"
+#include "engine/model/tracks/ChannelSettings.h"
 #include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackLyrics.h"
 #include "engine/model/values/Error.h"
@@ -213,26 +214,41 @@ CEvent* FindLastUpTo(const CEventStream& stream, int tick)
     return after ? after->GetPrevious() : stream.GetLast();
 }
 
-// What was played before a jump must not set what is played after it.
-void SetAsAtFirst(const TrackPair& pair, int sourceTick, int tick)
+using SoundChange = CEventInstrumentSoundChange;
+
+// The last of each kind up to that tick.
+std::vector<const CEvent*> ListSettingsAt(const CTrack& track, int tick)
 {
-    using SoundChange = CEventInstrumentSoundChange;
-    const CEventStream& source = *pair.from->GetEventStream();
-    CEventStream& stream = *pair.to->GetEventStream();
-    stream.DeleteEventsInRange(nullptr, tick, tick + 1, false); // from behind the jump
-    if (pair.to->IsConductor())
-        return;
     std::vector<const CEvent*> settings;
-    for (const CEvent* event = FindLastUpTo(stream, tick); event; event = event->GetPrevious()) {
+    for (const CEvent* event = FindLastUpTo(*track.GetEventStream(), tick); event;
+         event = event->GetPrevious()) {
         if ((As<CEventContinuous>(event) || As<SoundChange>(event)) &&
             std::none_of(settings.begin(), settings.end(),
                          [event](auto* later) { return later->Supersedes(*event); }))
             settings.push_back(event);
     }
-    for (const CEvent* setting : settings) {
-        const CEvent* first = FindLastUpTo(source, sourceTick);
-        while (first && !first->Supersedes(*setting))
-            first = first->GetPrevious();
+    return settings;
+}
+
+// What was played before a jump must not set what is played after it. Any track of the channel may have set
+// what was heard there at first.
+void SetAsAtFirst(const TrackPair& pair, int sourceTick, int tick)
+{
+    CEventStream& stream = *pair.to->GetEventStream();
+    stream.DeleteEventsInRange(nullptr, tick, tick + 1, false); // from behind the jump
+    if (pair.to->IsConductor())
+        return;
+    std::vector<const CEvent*> heard = ListSettingsAt(*pair.from, sourceTick);
+    for (const CTrack* other : FindOthersOnChannel(*pair.from)) {
+        for (const CEvent* setting : ListSettingsAt(*other, sourceTick))
+            heard.push_back(setting);
+    }
+    for (const CEvent* setting : ListSettingsAt(*pair.to, tick)) {
+        const CEvent* first = nullptr;
+        for (const CEvent* event : heard) {
+            if (event->Supersedes(*setting) && (!first || event->GetTick() > first->GetTick()))
+                first = event;
+        }
         if (first) {
             if (!first->IsDuplicateOf(*setting))
                 first->CopyTo(nullptr, &stream, tick - first->GetTick());

@@ -6,7 +6,6 @@
 #include "engine/model/tracks/TrackList.h"
 
 namespace NE {
-namespace {
 
 std::vector<CTrack*> FindOthersOnChannel(const CTrack& track)
 {
@@ -20,6 +19,8 @@ std::vector<CTrack*> FindOthersOnChannel(const CTrack& track)
     }
     return others;
 }
+
+namespace {
 
 // What the track itself sets at the same tick holds.
 void CopySettings(CUndoManager* undo, const CTrack& from, const CTrack& to)
