@@ -202,6 +202,8 @@ static const CCommands commands = {
       .letters = "qvm",
       .status = "Show and print only some of the measures",
       .run = AskForMeasureRange,
+      .enabled =
+          [](CBVView& view) { return view.GetSong()->GetConductor()->GetMeasureCount() > 0; },
       .label = MeasureRangeText },
     { .name = "MeasureNumbers",
       .text = "Measure &numbers...",

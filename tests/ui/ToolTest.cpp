@@ -119,6 +119,14 @@ TEST_F(Tools, AClickForAGraceNoteAddsNoOtherOrnament)
     EXPECT_EQ(LastEdit(), "");
 }
 
+TEST_F(Tools, AnEmptySongHasNothingToSearchOrToChooseFrom)
+{
+    Play({});
+    Take("GraceNotes");
+    for (const char* name : { "TranscribeGraceNotes", "ViewMeasureRange" })
+        EXPECT_FALSE(frame().QueryCommand(name).enabled) << name;
+}
+
 TEST_F(Tools, AnOrnamentOfATiedNoteStandsWhereTheNoteBegins)
 {
     Play({ "76@0-1920 79@1920-3840 60@960-2880" });
