@@ -30,6 +30,8 @@ private:
     void ShowStartPage(); // a page of our own, for those who have not chosen one yet
     bool OnBeforeNavigate(const QUrl& address);
     void OnNavigated();
+    void OnLoading(bool isLoading);
+    void ShowStatusOfPage(const QString& text);
     void DownloadAddress(const QUrl& address);
     void Download(std::function<void()> fetch);
     void GrantOneRequest();
@@ -56,5 +58,5 @@ private:
     // Of the page since then, with those that got no dialog. 0: none got one.
     int m_questions = 0;
     static constexpr int TooManyQuestions = 3;
-    bool m_isDownloading = false;
+    bool m_isLoading = false, m_isDownloading = false;
 };
