@@ -28,7 +28,7 @@ public:
 
 private:
     void ShowStartPage(); // a page of our own, for those who have not chosen one yet
-    bool OnBeforeNavigate(const QUrl& address);
+    bool OnBeforeNavigate(const QUrl& address, bool isPart);
     void OnNavigated();
     void OnLoading(bool isLoading);
     void ShowStatusOfPage(const QString& text);

@@ -39,8 +39,9 @@ class CWebControl
 public:
     struct Events
     {
-        // The page, or a frame in it, wants to go there. False: it stays.
-        std::function<bool(const QUrl& address)> beforeNavigate;
+        // The page, or a frame in it, wants to go there. False: it stays. What is only a part of a
+        // page that loads, such as music in its background, nobody has asked for.
+        std::function<bool(const QUrl& address, bool isPart)> beforeNavigate;
         // What came from there is no page but a file.
         std::function<void(std::shared_ptr<CWebTransfer>)> fileOffered;
         // The page wants to show a message or ask a question. False: it gets no dialog.
