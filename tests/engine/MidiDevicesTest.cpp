@@ -180,6 +180,26 @@ TEST(MidiDevices, ChangePlacesOnTheirPort)
     EXPECT_FALSE(config->MoveConnection(organ, false));
 }
 
+TEST(MidiDevices, StayChosenWhenOneMoreIsPluggedIn)
+{
+    CTestPorts ports;
+    ports.Add("Keyboard", false);
+    ports.Add("Synthesizer", true);
+    auto midi = CMidiDeviceConfigManager::Create();
+    midi->SelectConfigAtStartUp("Home");
+    CMidiDevice* keyboard = midi->FindDevice("Keyboard");
+    const CMidiDevice::ChannelFlags firstTwo = { true, true };
+    midi->GetCurrentConfig()->SetDefaultOutputDevice(keyboard);
+    midi->GetCurrentConfig()->FindByDevice(keyboard)->SetChannels(firstTwo);
+    for (const char* more : { "Drum pads", "Organ" }) {
+        ports.Add(more, false);
+        midi->SelectConfigAtStartUp("Home");
+        EXPECT_TRUE(midi->GetCurrentConfig()->FindDevice(more));
+        EXPECT_EQ(midi->GetCurrentConfig()->GetDefaultOutputDevice(), keyboard) << more;
+        EXPECT_EQ(midi->GetCurrentConfig()->FindByDevice(keyboard)->GetChannels(), firstTwo);
+    }
+}
+
 TEST(MidiDevices, KeepTheirSetUpInAFile)
 {
     CTestPorts ports;
