@@ -25,7 +25,8 @@ public:
     // Returns 0 after a while in which nothing was taken, and Gone if the server or the card has gone.
     int WaitForRoom();
     void Play(const std::vector<float>& samples);
-    void Rest(); // stops until something is played: others need not keep pace with silence
+    void Rest();  // stops until something is played: others need not keep pace with silence
+    void Sleep(); // the same for long: the card behind a server can rest as well
 
 private:
     bool SetUp();

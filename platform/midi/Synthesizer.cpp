@@ -238,8 +238,14 @@ public:
         while (!m_closing || silence < CSoundCard::BufferSize) {
             if (silence >= LongSilence) {
                 card.Rest();
+                const auto isWanted = [this] { return m_closing || !m_messages.empty(); };
                 std::unique_lock<std::mutex> lock(m_lock);
-                m_changed.wait(lock, [this] { return m_closing || !m_messages.empty(); });
+                if (!m_changed.wait_for(lock, TimeOf(25 * Second), isWanted)) {
+                    lock.unlock(); // the server may let us wait
+                    card.Sleep();
+                    lock.lock();
+                    m_changed.wait(lock, isWanted);
+                }
                 silence = m_closing ? LongSilence : 0;
                 continue;
             }
