@@ -272,6 +272,18 @@ bool CNoteClusterArray::IsSmallNote(int index) const
             (before->release <= note.struck || before->release - before->struck > ThirtySecond));
 }
 
+// Drums that are struck nearly together and sound together are meant as one chord. In a flam the first
+// stroke ends with the second.
+bool CNoteClusterArray::IsStruckWithOtherDrums(const Note& note) const
+{
+    constexpr int WidestGap = 24; // no written notes stand as close
+    return m_track->IsPercussion() && !m_clusters.empty() &&
+           note.tick - m_clusters.back().time <= WidestGap &&
+           std::ranges::all_of(GetNotes(m_clusters.back()), [&](const Note& drum) {
+               return drum.release > note.tick + 2 * Rounding;
+           });
+}
+
 // Gathers the notes in clusters and gives each its place.
 void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
 {
@@ -300,7 +312,7 @@ void CNoteClusterArray::ReadExactRhythm(const CRhythmStyleOptions& options)
               (note.writtenEnd || note.release - note.tick <= ThirtySecond)) &&
             !(m_clusters.back().noteCount == 1 && IsOverBefore(m_notes[i - 1], note)) &&
             !(IsSmallNote(i - 1) && (IsSmallNote(i) || (i > 1 && IsSmallNote(i - 2))));
-        if (!together) {
+        if (!together && !IsStruckWithOtherDrums(note)) {
             CNoteCluster cluster;
             cluster.time = note.tick;
             cluster.attack = note.start;
