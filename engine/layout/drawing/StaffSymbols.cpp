@@ -248,7 +248,6 @@ namespace {
 struct RestSign
 {
     int glyph, step;
-    int shift; // in head widths
     int dotGap;
 };
 // A whole rest hangs from the line over its step, a half rest lies on the line below: outside the
@@ -258,11 +257,10 @@ RestSign RestSignOf(int durationClass, int step)
     const int line = durationClass == -2 ? step - 1 : step + 1;
     const bool inside = line >= 0 && line <= 8;
     if (durationClass == -2)
-        return { inside ? WholeRest : WholeRestOutside, step - 2, 1, 18 };
+        return { inside ? WholeRest : WholeRestOutside, step - 2, 18 };
     if (durationClass == -1)
-        return { inside ? HalfRest : HalfRestOutside, step, 1, 0 };
-    return { QuarterRest + durationClass, step, durationClass < 0 ? 1 : 0,
-             durationClass == 0 ? 10 : 18 };
+        return { inside ? HalfRest : HalfRestOutside, step, 0 };
+    return { QuarterRest + durationClass, step, durationClass == 0 ? 10 : 18 };
 }
 
 }
@@ -273,7 +271,7 @@ void CNotateDC::DrawRest(int durationClass, int step, int dots, int xPx, int sta
     if (IsHidden(state))
         return;
     const RestSign rest = RestSignOf(durationClass, step);
-    const int x = xPx + rest.shift * NoteHeadWidthPx;
+    const int x = xPx - NoteHeadLeftHalfPx; // where heads begin
     DrawGlyphOnStep(x, rest.step, rest.glyph, state);
     if (dots > 0) {
         const int right = MovedGlyph(rest.glyph, m_smallFont, 0, 0).Width() + rest.dotGap;
