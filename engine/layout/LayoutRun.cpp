@@ -273,11 +273,14 @@ void CLayoutRun::MakePages()
     }
 }
 
-void CLayoutRun::GoBackToPage(int index)
+void CLayoutRun::MakeLastPages(int index)
 {
     m_next = m_score.GetPage(index)->GetFirstMeasureNumber();
     m_score.DeletePagesFrom(index);
     m_carried.reset();
+    MakePages();
+    for (int i = index; i < m_score.GetPageCount(); ++i)
+        m_score.GetPage(i)->decidedUpTo = CPage::ToTheEnd;
 }
 
 void CLayoutRun::ShareLastLines()
@@ -288,21 +291,22 @@ void CLayoutRun::ShareLastLines()
         (m_tookOver && m_score.GetPage(m_score.GetPageCount() - 1)->isSettled))
         return;
     m_plan = PlanLastLines(m_score);
-    if (m_plan.empty()) {
-        m_score.GetPage(m_score.GetPageCount() - 1)->isSettled = true;
-        return;
+    if (!m_plan.empty()) {
+        const int pages = m_score.GetPageCount();
+        const int index = m_score.FindPageOfMeasure(m_plan.begin()->first)->GetIndex();
+        MakeLastPages(index);
+        if (m_score.GetPageCount() > pages) { // no gain: as before
+            m_plan.clear();
+            MakeLastPages(index);
+        }
     }
-    const int pages = m_score.GetPageCount();
-    const int index = m_score.FindPageOfMeasure(m_plan.begin()->first)->GetIndex();
-    GoBackToPage(index);
-    MakePages();
-    if (m_score.GetPageCount() > pages) { // no gain: as before
-        m_plan.clear();
-        GoBackToPage(index);
-        MakePages();
+    // No page for one line that the page before can take in.
+    const int last = m_score.GetPageCount() - 1;
+    if (last > 0 && m_score.GetPage(last)->GetSystems().size() == 1 &&
+        m_score.GetPage(last - 1)->hasRoomForLastLine) {
+        m_takesLastLine = true;
+        MakeLastPages(last - 1);
     }
-    for (int i = index; i < m_score.GetPageCount(); ++i)
-        m_score.GetPage(i)->decidedUpTo = CPage::ToTheEnd;
     m_score.GetPage(m_score.GetPageCount() - 1)->isSettled = true;
 }
 
@@ -498,7 +502,10 @@ bool CLayoutRun::AddSystem()
     const int used = system.referenceY + bottom;
     // With the measure after it, which did not fit.
     m_page->decidedUpTo = system.GetLastMeasureNumber() + 1;
-    if (previous && used > m_page->frame.Height() && !KeepsPage(system)) {
+    if (previous && used > m_page->frame.Height() && !KeepsPage(system) && !m_takesLastLine) {
+        m_page->hasRoomForLastLine =
+            system.GetLastMeasureNumber() == m_score.GetLastMeasureNumber() &&
+            used - m_page->frame.Height() <= GetSpareHeight(*m_page);
         if (m_plan.empty() && system.GetLastMeasureNumber() < m_score.GetLastMeasureNumber())
             m_page->next = { m_next, system.GetLastMeasureNumber(), system.rect.left, bottom,
                              system.topSkyline };

@@ -60,7 +60,7 @@ public:
 private:
     void MakePages();
     void ShareLastLines();
-    void GoBackToPage(int index);
+    void MakeLastPages(int index);
     bool TakeOverPage();
     void StartPage(int index);
     bool AddSystem(); // returns false when the page is full
@@ -79,8 +79,9 @@ private:
     std::unique_ptr<CSystem> m_carried; // did not fit on the page before
     bool m_tookOver = false;            // the latest page was reused, not built
     bool m_isPreview = false;
-    CLinePlan m_plan; // of the last lines
-    int m_next;       // the next measure to place
+    CLinePlan m_plan;             // of the last lines
+    bool m_takesLastLine = false; // the last page has room for it
+    int m_next;                   // the next measure to place
     CLabelWidths m_labels;
     CEngraveBracketList* m_brackets = nullptr; // in force at the last measure looked at
     int m_bracketsSeen = 0;

@@ -79,6 +79,8 @@ public:
         int left = 0, bottom = 0;
         CBlockRegion top;
     } next;
+    // The last line of the piece was too high by no more than the staves can come nearer to each other.
+    bool hasRoomForLastLine = false;
 
     // ---- For the view ---------------------------------------------------------------------------
     void SetGreyed(bool greyed, bool pageTextsToo = true);

@@ -642,6 +642,28 @@ TEST(PageLayout, TheLastLinesShareTheMusic)
     }
 }
 
+// The staves of its page come nearer to each other, also after an edit.
+TEST(PageLayout, NoPageIsMadeForTheLastLineAlone)
+{
+    constexpr int Measures = 40, Staves = 4;
+    Pages pages(Measures, Staves);
+    for (CTrack* track : pages.song.GetTracks())
+        for (int i = 0; i < Measures && track != pages.track; ++i)
+            track->AddNote(nullptr, { .start = CLocation(i), .duration = 1920, .pitch = 60 });
+    pages.LayOut();
+    const std::string before = pages.Breaks();
+    for (const int edited : { 0, 25, Measures - 1 }) {
+        ASSERT_EQ(pages.score.GetPageCount(), 2) << pages.Breaks();
+        const CPage& last = *pages.score.GetPages().back();
+        EXPECT_LE(last.GetLastSystem()->rect.bottom, last.frame.Height());
+        pages.Change(edited, [](CUndoManager* undo, CConductorMeasure& measure) {
+            measure.MarkForEngravingInAllTracks(undo);
+        });
+        pages.LayOut();
+        EXPECT_EQ(pages.Breaks(), before);
+    }
+}
+
 // Also when a window, where the user's breaks don't count, has shown the music in other lines.
 TEST(PageLayout, TheLastLinesShareTheMusicAgainInTheSameWay)
 {
