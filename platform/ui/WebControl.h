@@ -39,8 +39,8 @@ class CWebControl
 public:
     struct Events
     {
-        // The page, or a frame in it, wants to go there. False: it stays. What is only a part of a
-        // page that loads, such as music in its background, nobody has asked for.
+        // The page, or a frame in it, wants to go there. False: it stays. While a page still
+        // loads, that may be a part of it, such as music in its background.
         std::function<bool(const QUrl& address, bool isPart)> beforeNavigate;
         // What came from there is no page but a file.
         std::function<void(std::shared_ptr<CWebTransfer>)> fileOffered;
