@@ -85,7 +85,7 @@ static void SetUpPractice(CBVView& view)
         from = NE::CLocation(measures.front());
         until = NE::CLocation(measures.back());
     } else if (from == NE::CLocation() && !until) { // none was chosen yet
-        from = NE::CLocation(view.GetPlaybackPosition().measure);
+        from = NE::CLocation(view.GetPlaybackStart().measure);
     }
     const NE::CLocation end = song.GetConductor()->GetEndLocation();
     NE::CLocation to = std::min(until.value_or(end), end);
