@@ -200,7 +200,8 @@ static void AskForInstrumentNames(CBVView& view)
     for (std::size_t i = 0; i < names.options.size(); ++i)
         form.DropDown(systems[i], names.options[i], lengths).EnabledIf(isShown);
     form.OnOK([&](CUndoManager* undo) {
-        if (form.IsChanged())
+        // A player's part needs no name; other music does.
+        if (form.IsChanged() && song.GetStaffArrangements().Size() == 1)
             KeepAsDefault(undo, SongDefault::InstrumentNames, song);
     });
     form.EditLive([&](CUndoManager* undo) {
