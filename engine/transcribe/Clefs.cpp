@@ -195,7 +195,8 @@ ClefCode GetInstrumentClef(const CTrack& track)
     if (program == Piccolo)
         return ClefTreble8Up;
     const bool wind = program >= FirstWind && program <= LastWind;
-    return name.starts_with("tenor") && !wind ? ClefTreble8Down : ClefNone;
+    const bool withBass = name.find("bass") != std::string::npos; // on one staff
+    return name.starts_with("tenor") && !withBass && !wind ? ClefTreble8Down : ClefNone;
 }
 
 // A sound is no proof of the instrument: files play bass lines with a guitar sound. The clef is right

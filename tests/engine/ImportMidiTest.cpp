@@ -470,6 +470,7 @@ TEST(ImportMidi, InstrumentsHaveTheirClefWhereTheNotesReadWellUnderIt)
                   { 24, "", ClefBass, "33@0-960 45@960-1920" },
                   { 72, "", ClefTreble8Up, "84@0-960 91@960-1920" },
                   { 0, "Tenore", ClefTreble8Down },
+                  { 0, "Tenor/Bass", ClefBass, "48@0-960 43@960-1920" },
                   { 66, "Tenor Sax", ClefTreble } };
     for (const auto& c : cases) {
         auto song = Open(PlayedBy(c.program, c.name, c.notes));
