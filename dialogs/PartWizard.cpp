@@ -127,6 +127,11 @@ void CPartWizard::NameChords(CUndoManager* undo)
 {
     NE::ChordRecognition range;
     range.tracks = m_all;
+    // The part that is shown may hide what accompanies it, and that has the harmonies.
+    for (const NE::CStaffDescription* staff : m_view.GetStaffArrangement()->GetStaves()) {
+        if (staff->IsHidden() && staff->Plays() && IsPitched(*staff->GetTrack()))
+            range.tracks.push_back(staff->GetTrack());
+    }
     CIniFile file(SettingsFile());
     NE::CChordStyle style;
     style.LoadStyle(file, NE::CChordStyle::Normal);

@@ -270,16 +270,17 @@ CChordRecognizer::CChordRecognizer(CScore& score, const CChordStyle& style,
                       static_cast<ChordSymbol::Kind>(KindOf(chord))))
             m_candidates.push_back(chord);
 
+    std::vector<CTrack*> tracks = range.tracks;
+    if (tracks.empty())
+        for (const auto& row : score.GetRows())
+            tracks.push_back(&row->GetTrack());
     const CLocation start(m_first), end(m_last + 1);
-    for (const auto& row : score.GetRows()) {
-        const CTrack& track = row->GetTrack();
-        const bool isAsked =
-            range.tracks.empty() || std::count(range.tracks.begin(), range.tracks.end(), &track);
-        if (row->IsConductor() || track.IsPercussion() || !isAsked)
+    for (const CTrack* track : tracks) {
+        if (track->IsConductor() || track->IsPercussion())
             continue;
         if (!m_keyTrack)
-            m_keyTrack = &track;
-        for (const CEngraveNote* note : CollectNotesInRange(track, start, end)) {
+            m_keyTrack = track;
+        for (const CEngraveNote* note : CollectNotesInRange(*track, start, end)) {
             const CEngraveNote* attack = note->GetFirstPieceOfEvent();
             const CLocation where = attack->GetLocation();
             const int tick = m_conductor.LocationToTicks(where);
