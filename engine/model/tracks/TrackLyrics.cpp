@@ -378,14 +378,28 @@ bool IsSinger(const CTrack& track, const LyricMatch& match, int syllables)
             match.sung * 2 * 100 >= (syllables + match.attacks) * 55);
 }
 
-// Of two staves that sing in chords with one sound, as a choir does, the upper one has the words. Their
-// scores would tell only whose voices meet more often.
-bool SingsBetter(const LyricMatch& match, const LyricMatch& other, bool haveOneSound)
+bool SingsInChords(const LyricMatch& match) { return match.chords * 2 > match.sung; }
+
+// It sings all that the staff below it does, with not many more notes. Chords do so above a bass; above a
+// tune they accompany it.
+bool SingsAbove(const LyricMatch& match, const LyricMatch& lower)
 {
-    const auto singsInChords = [](const LyricMatch& m) { return m.chords * 2 > m.sung; };
-    return haveOneSound && singsInChords(match) && singsInChords(other)
-               ? std::pair(match.sung, match.height) > std::pair(other.sung, other.height)
-               : match.score > other.score;
+    constexpr int LowF = 53; // on average a bass lies below it, a tune above
+    return match.height > lower.height && match.sung >= lower.sung &&
+           match.attacks * 2 < lower.attacks * 3 &&
+           (!SingsInChords(match) || lower.height < LowF * lower.sung);
+}
+
+// Of staves with one sound, as a choir or an organ has, the upper one has the words. Their scores would
+// tell only whose voices meet or move more often.
+bool SingsBetter(const LyricMatch& match, const LyricMatch& other, bool haveOneSound,
+                 bool areOnlyWords)
+{
+    if (haveOneSound && SingsInChords(match) && SingsInChords(other))
+        return std::pair(match.sung, match.height) > std::pair(other.sung, other.height);
+    if (haveOneSound && areOnlyWords && (SingsAbove(match, other) || SingsAbove(other, match)))
+        return match.height > other.height;
+    return match.score > other.score;
 }
 
 // One of the verses there has the same words.
@@ -435,15 +449,19 @@ bool SingsLyricsOf(const CTrack& track, const CTrack& source, int tolerance)
 CTrack* GiveLyricsToSinger(CTrack& source, CUndoManager* undo, int tolerance)
 {
     const std::vector<Place> lyrics = CollectLyrics(source);
+    const CTrackList& tracks = *source.GetTrackList();
+    const bool areOnlyWords = // else each voice may have its own
+        std::count_if(tracks.begin(), tracks.end(), [](auto* t) { return HasLyrics(*t); }) == 1;
     CTrack* singer = nullptr;
     LyricMatch best;
     CTrack* present = nullptr; // sings them already
-    for (CTrack* track : *source.GetTrackList()) {
+    for (CTrack* track : tracks) {
         if (track->IsConductor() || track == &source)
             continue;
         LyricMatch match = MatchLyrics(lyrics, *track, tolerance);
         if (!IsSinger(*track, match, static_cast<int>(lyrics.size())) ||
-            (singer && !SingsBetter(match, best, singer->GetProgram() == track->GetProgram())))
+            (singer &&
+             !SingsBetter(match, best, singer->GetProgram() == track->GetProgram(), areOnlyWords)))
             continue;
         // Voices that move together each have the words once; one that sings them has them already.
         if (SingsTheSame(*track, source, lyrics, match)) {
