@@ -205,14 +205,19 @@ std::uint64_t GetStavesIn(const CSystem& system, const Unit& unit)
     return staves;
 }
 
+// Beams and ties get their shapes after the spacing. Those of a former place must not count.
+void ForgetShapes(const CSystem& system, int measure)
+{
+    for (const auto& staff : system.GetStaves())
+        if (CMeasure* staffMeasure = staff->GetRow().FindMeasure(measure))
+            staffMeasure->ForgetShapes();
+}
+
 int Space(CSystem& system, const Unit& unit, CNotateDC& dc, const CSpacingOptions& options)
 {
     CVerticalMeasure& column = *system.GetVerticalMeasure(unit.last);
     const bool starts = system.IsFirstMeasure(unit.first);
-    // Beams and ties get their shapes afterwards. Those of a former place must not count.
-    for (const auto& staff : system.GetStaves())
-        if (CMeasure* measure = staff->GetRow().FindMeasure(unit.last))
-            measure->ForgetShapes();
+    ForgetShapes(system, unit.last);
     column.DeleteEmptySlices(); // signatures may have gone
     const int width = SpaceMeasure(column, system, dc, options);
     const auto place =
@@ -354,6 +359,39 @@ void FillWithMeasures(CSystem& system, CNotateDC& dc, const CSystemFill& fill)
         if (CBarline* end =
                 system.GetVerticalMeasure(units.back().last)->FindBarline(SliceMeasureEnd))
             end->startRepeat = false;
+}
+
+bool HasWords(const CSystem& system)
+{
+    const auto& staves = system.GetStaves();
+    return std::any_of(staves.begin(), staves.end(),
+                       [](const auto& staff) { return staff->IsShown() && staff->HasLyrics(); });
+}
+
+void KeepWordsApart(CSystem& system, int width, CNotateDC& dc, const CSpacingOptions& options)
+{
+    constexpr int Step = 5, Least = 70; // percent of the room for the time
+    std::vector<CVerticalMeasure*> columns;
+    int taken = 0;
+    for (int n = system.GetFirstMeasureNumber(); n <= system.GetLastMeasureNumber(); ++n)
+        if (CVerticalMeasure* column = system.GetVerticalMeasure(n); column->IsDrawn()) {
+            columns.push_back(column);
+            taken += column->naturalWidth;
+        }
+    if (taken <= width || !HasWords(system))
+        return;
+    for (int part = 100 - Step; taken > width && part >= Least; part -= Step) {
+        taken = 0;
+        for (CVerticalMeasure* column : columns) {
+            const int natural = column->naturalWidth;
+            ForgetShapes(system, column->GetNumber());
+            taken += SpaceMeasure(*column, system, dc,
+                                  { options.percent * part / 100, options.rulerSpacing });
+            // Another line may have more room.
+            column->naturalWidth = natural;
+            column->spacing = CVerticalMeasure::NotSpaced;
+        }
+    }
 }
 
 void GroupBarlines(CSystem& system, const CEngraveBracketList* brackets)

@@ -399,6 +399,7 @@ void CLayoutRun::FillSystem(CSystem& system)
     system.rect = { system.totalIndent, 0, system.width, 0 };
     int width = system.width - system.totalIndent;
 
+    const CSpacingOptions spacing{ part.GetHorizontalSpacing(), m_request.rulerSpacing };
     const auto planned = m_plan.find(measure);
     FillWithMeasures(
         system, dc,
@@ -408,7 +409,7 @@ void CLayoutRun::FillSystem(CSystem& system)
           .showsEmptyStaves =
               !m_score.GetSong()->HidesEmptyStaves() || (firstOnPage && m_request.allStavesFirst),
           .brackets = brackets,
-          .spacing = { part.GetHorizontalSpacing(), m_request.rulerSpacing },
+          .spacing = spacing,
           .takesAll = planned != m_plan.end() });
     // What is before a preview is not engraved. When a slur asks for it, its own notes must not change.
     std::optional<CEngravingGuard> guard;
@@ -420,6 +421,7 @@ void CLayoutRun::FillSystem(CSystem& system)
     system.width = system.rect.right = system.totalIndent + width;
     GroupBarlines(system, brackets);
     system.announcementWidth = AnnounceNextLine(system, dc);
+    KeepWordsApart(system, width - system.announcementWidth, dc, spacing);
     JustifyMeasures(system, width - system.announcementWidth,
                     system.GetLastMeasureNumber() == m_score.GetLastMeasureNumber());
     if (CStaff* top = system.GetFirstVisibleStaff())

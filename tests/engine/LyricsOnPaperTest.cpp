@@ -1,5 +1,6 @@
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/layout/Page.h"
+#include "engine/layout/System.h"
 #include "engine/model/tracks/TrackLyrics.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/marks/Lyric.h"
@@ -11,17 +12,8 @@ using namespace NE;
 
 namespace {
 
-// The narrow notes are too near each other for their words: these make room, and hyphens stand
-// midway.
-TEST(LyricsOnPaper, DoNotTouchAndHaveHyphensBetweenTheirSyllables)
+void ExpectWordsApart(Music& music)
 {
-    Music music("16c 16d 16e 16f 4g 2g");
-    ImportLyricsText(*music.track, nullptr, "Schlaft, himm- li- scher strengths in- deed", {},
-                     CLocation(1));
-    music.Engrave();
-    music.score.StartLayout({ .pageView = true });
-    music.score.LayOutAll();
-
     CNotateDC& dc = music.score.GetMeasuringDC();
     struct Syllable
     {
@@ -52,6 +44,31 @@ TEST(LyricsOnPaper, DoNotTouchAndHaveHyphensBetweenTheirSyllables)
             EXPECT_NEAR(hyphen.left - text.right, next - hyphen.right, 12) << i;
         }
     }
+}
+
+// The narrow notes are too near each other for their words: these make room, and hyphens stand
+// midway. They do so too when the line has to take in a measure more than fits.
+TEST(LyricsOnPaper, DoNotTouchAndHaveHyphensBetweenTheirSyllables)
+{
+    std::string notes = "16c 16d 16e 16f 4g 2g ";
+    for (int i = 1; i < 40; ++i)
+        notes += "8c 8d 8e 8f 8g 8f 8e 8d ";
+    Music music(notes.c_str(), CommonTime, 0, 40);
+    ImportLyricsText(*music.track, nullptr, "Schlaft, himm- li- scher strengths in- deed", {},
+                     CLocation(1));
+    const auto layOut = [&] {
+        music.Engrave();
+        music.score.StartLayout({ .pageView = true });
+        music.score.LayOutAll();
+        return music.score.GetPage(0)->GetFirstSystem()->GetLastMeasureNumber();
+    };
+    const int last = layOut();
+    ExpectWordsApart(music);
+    music.song.GetConductor()->GetConductorMeasure(last + 1)->SetLayoutMark(
+        nullptr, music.song.GetCurrentStaffArrangement(),
+        CConductorMeasureLayoutItem::KeepMeasureWithPrevious, true);
+    ASSERT_EQ(layOut(), last + 1);
+    ExpectWordsApart(music);
 }
 
 }
