@@ -397,6 +397,7 @@ TEST_F(Frames, DocumentsAreSavedAndOpenedAgain)
     EXPECT_EQ(app.OpenDocumentFile(folder.filePath("missing.paper").toStdString()), nullptr);
     EXPECT_TRUE(Documents().empty());
     EXPECT_EQ(static_cast<CPaper*>(app.OpenDocumentFile(path))->text, "written");
+    EXPECT_EQ(app.GetRecentFiles(), std::vector{ path });
 }
 
 }
