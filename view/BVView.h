@@ -267,7 +267,6 @@ private:
     bool PressSelectedText(CPoint point);
     void DragPressedText();
     bool ToggleAt(CPoint point);
-    void SelectObjectsAt(const CRect& rect, CPoint point, bool deselects = false);
     void TrackDragSelection(QPoint pixel);
     void NotePlace();
     void SelectHandlesIn(const CRect& band);
@@ -276,13 +275,12 @@ private:
     NE::CNotationDrag m_drag; // must be destroyed before the score
     CRangeSelection m_region{ *this };
     CViewUndoState m_undoState{ *this };
-    // What a rubber band does. The object under the press decides; Pressed is not yet a drag.
-    enum class Band { None, Pressed, Selects, Deselects } m_band = Band::None;
-    bool m_pressDeselected = false;
-    bool m_beganOnObject = false;
-    QPoint m_press;           // where the button went down, or the last drag ended
-    CPoint m_bandStart;       // the same on the page, for the rubber band
-    NE::CNotationPtr m_added; // by the press that is still down
+    enum class Band { None, Pressed, Drawn } m_band = Band::None; // Pressed is not yet a drag
+    bool m_bandDeselects = false;                                 // as the press did, with Shift
+    NE::CSelectedNotationList m_selectedBefore; // before the press, if Shift keeps it
+    QPoint m_press;                             // where the button went down
+    CPoint m_bandStart;                         // the same on the page, for the rubber band
+    NE::CNotationPtr m_added;                   // by the press that is still down
     int m_addedHandle = 0;
     NE::CNotationPtr m_pressedText;
     bool m_isTextNew = false; // m_pressedText was selected by this same press

@@ -57,64 +57,24 @@ CNotation* FindNotationAtAbsPoint(CNotation& root, CNotateDC& dc, CPoint point, 
     return walk.found;
 }
 
-// ---- Rubber band --------------------------------------------------------------------------------
 namespace {
-struct SelectWalk : CListDescendentInfo
+struct CollectWalk : CListDescendentInfo
 {
     CNotateDC& dc;
-    CRect band;
-    CPoint anchor;
-    CBandSelection& selection;
-    CSelectedNotationList& selected;
+    const CRect rect;
+    const std::span<const CRuntimeClass* const> classes;
     CPoint parent; // absolute
-
-    // A curve need not be hit more exactly than other signs.
-    CSize AroundAnchor() const
-    {
-        return { std::max(0, std::min(anchor.x - band.left, band.right - anchor.x)),
-                 std::max(0, std::min(anchor.y - band.top, band.bottom - anchor.y)) };
-    }
-
-    bool IsWanted(const CNotation& object) const
-    {
-        const CRuntimeClass& c = object.GetRuntimeClass();
-        if (!selection.sameClassOnly || !selection.chosenClass)
-            return std::find(selection.classes.begin(), selection.classes.end(), &c) !=
-                   selection.classes.end();
-        return c == *selection.chosenClass ||
-               (selection.restsWithNotes && c == CRest::Class && selection.first &&
-                selection.first->IsKindOf(CNoteHead::Class));
-    }
-
-    void Take(CNotation& object)
-    {
-        if (selection.mode == CBandSelection::Undecided)
-            selection.mode =
-                object.IsSelected() ? CBandSelection::Deselecting : CBandSelection::Selecting;
-        if (selection.mode == CBandSelection::Deselecting) {
-            selected.Remove(object);
-            return;
-        }
-        selected.AddNotation(object);
-        if (!selection.first)
-            selection.first = &object;
-    }
+    std::vector<CNotation*> found = {};
 
     static bool Visit(CNotation& object, CListDescendentInfo& info)
     {
-        auto& walk = static_cast<SelectWalk&>(info);
+        auto& walk = static_cast<CollectWalk&>(info);
         if (object.IsHidden())
             return true;
         const CPoint position = walk.parent + object.GetOffset();
-        const bool hit = object.IsRectangular()
-                             ? object.IntersectsRect(walk.dc, walk.band, true, position)
-                             : object.HitTest(walk.dc, walk.anchor, walk.AroundAnchor(), position);
-        if (hit && walk.IsWanted(object)) {
-            if (walk.selection.sameClassOnly && !walk.selection.chosenClass)
-                walk.selection.chosenClass = &object.GetRuntimeClass();
-            walk.Take(object);
-            return true;
-        }
+        const bool hit = object.IntersectsRect(walk.dc, walk.rect, true, position);
+        if (hit && std::ranges::count(walk.classes, &object.GetRuntimeClass()))
+            walk.found.push_back(&object);
         const CPoint parent = std::exchange(walk.parent, position);
         const bool overhang = std::exchange(walk.overhangOnly, walk.overhangOnly || !hit);
         object.ForEachChild(Visit, walk);
@@ -125,22 +85,14 @@ struct SelectWalk : CListDescendentInfo
 };
 }
 
-void SelectNotations(CNotation& root, CNotateDC& dc, const CRect& band, CPoint anchor,
-                     CBandSelection& selection)
+std::vector<CNotation*> FindNotationsIn(CNotation& root, CNotateDC& dc, const CRect& rect,
+                                        std::span<const CRuntimeClass* const> classes)
 {
-    CScore* score = root.GetScore();
-    ENGINE_ASSERT(score, "Notation");
-    CSelectedNotationList& selected = score->GetSelection();
-    if (selection.sameClassOnly && !selection.chosenClass) {
-        if (CNotation* first = selected.GetFirstSelected()) {
-            selection.chosenClass = &first->GetRuntimeClass();
-            selection.first = first;
-        }
-    }
-    const CEngravingGuard guard(*score);
-    SelectWalk walk{ {}, dc, band, anchor, selection, selected, root.GetParentAbsolutePosition() };
+    const CEngravingGuard guard(*root.GetScore());
+    CollectWalk walk{ {}, dc, rect, classes, root.GetParentAbsolutePosition() };
     walk.kind = CListDescendentInfo::Select;
-    SelectWalk::Visit(root, walk);
+    CollectWalk::Visit(root, walk);
+    return walk.found;
 }
 
 // ---- Colour -------------------------------------------------------------------------------------

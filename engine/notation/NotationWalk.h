@@ -81,19 +81,9 @@ CNotation* FindNotationAtAbsPoint(CNotation& root, CNotateDC& dc, CPoint point,
                                   CSize tolerance = {}, const CRuntimeClass* ofClass = nullptr,
                                   bool throughSlices = true);
 
-// A rubber band. The first object that it touches decides whether the gesture selects or deselects.
-struct CBandSelection
-{
-    std::span<const CRuntimeClass* const> classes; // what can be selected
-    bool sameClassOnly = false;                    // as the first
-    bool restsWithNotes = false;                   // rests count as notes
-    // Set by the first object; kept for the next call of the same gesture.
-    const CRuntimeClass* chosenClass = nullptr;
-    CNotation* first = nullptr;
-    enum Mode { Undecided, Selecting, Deselecting } mode = Undecided;
-};
-void SelectNotations(CNotation& root, CNotateDC& dc, const CRect& band, CPoint anchor,
-                     CBandSelection& selection);
+// The objects of exactly these classes that the rectangle touches, parents before their children.
+std::vector<CNotation*> FindNotationsIn(CNotation& root, CNotateDC& dc, const CRect& rect,
+                                        std::span<const CRuntimeClass* const> classes);
 
 // ---- Colour -------------------------------------------------------------------------------------
 // Changes state flags in the whole tree. With a context, what changes is painted again.
