@@ -280,7 +280,7 @@ void CDynamicMarkTool::TypeLetter(char letter)
 // What is to stand below a staff belongs to the staff above the click, even where the one below is nearer.
 std::optional<CPlace> FindPlaceAbove(const CPlace& click)
 {
-    if (click.GetHeight() >= 0 || click.FindNoteHead())
+    if (click.GetHeight() >= 0 || click.noteHead)
         return {};
     const NE::CSystem& system = *click.staff.GetSystem();
     const NE::CStaff* staff = system.GetFirstVisibleStaff();

@@ -293,7 +293,7 @@ bool CTieTool::Collapse(const CPlace& place)
     const auto* tie = As<NE::CTie>(NE::FindNotationAtAbsPoint(
         *place.view.GetCurrentPage(), place.view.GetScore()->GetMeasuringDC(), place.point, {},
         &NE::CTie::Class));
-    NE::CNoteHead* note = tie ? &tie->GetFrom() : place.FindNoteHead();
+    NE::CNoteHead* note = tie ? &tie->GetFrom() : place.noteHead;
     if (!note || !FindContinuation(note->GetChord())) {
         ShowStatus("Click a tied note that can be replaced as a Collapsed untied note.");
         return false;
@@ -310,7 +310,7 @@ bool CTieTool::Add(const CPlace& place)
 {
     if (m_collapses)
         return Collapse(place);
-    NE::CNoteHead* note = place.FindNoteHead();
+    NE::CNoteHead* note = place.noteHead;
     const auto pair = note ? FindPairToClick(*note) : std::nullopt;
     if (!pair) {
         ShowStatus(note ? "There is not an adjacent note of same pitch for tie."
@@ -326,7 +326,7 @@ bool CTieTool::Add(const CPlace& place)
 
 void CTieTool::DrawFeedback(NE::CNotateDC& dc, const CPlace& place)
 {
-    NE::CNoteHead* note = place.FindNoteHead();
+    NE::CNoteHead* note = place.noteHead;
     const auto pair = note ? FindPairToClick(*note) : std::nullopt;
     if (!pair)
         return;

@@ -38,6 +38,11 @@ private:
 
 bool CFindLocationAtPoint::Find()
 {
+    constexpr CSize HardlyBeside{ 24, 24 };
+    noteHead = As<CNoteHead>(
+        FindNotationAtAbsPoint(m_page, m_dc, m_point, HardlyBeside, &CNoteHead::Class));
+    if (noteHead && !givenStaff)
+        givenStaff = noteHead->GetStaff();
     FindSystem();
     if (!system || m_point.x < system->GetAbsoluteRect(m_dc).left)
         return false;
@@ -46,9 +51,6 @@ bool CFindLocationAtPoint::Find()
     if (!staff || !column)
         return false;
     FindPosition();
-    if (findsNote)
-        noteHead =
-            As<CNoteHead>(FindNotationAtAbsPoint(m_page, m_dc, m_point, {}, &CNoteHead::Class));
     return noteHead || !findsNote;
 }
 
@@ -169,7 +171,7 @@ void CFindLocationAtPoint::FindPosition()
 int CFindLocationAtPoint::GetPitch() const
 {
     constexpr int ConductorPitch = 64;
-    if (noteHead)
+    if (findsNote)
         return noteHead->GetPitch();
     if (staff->IsConductor())
         return ConductorPitch;
@@ -179,7 +181,7 @@ int CFindLocationAtPoint::GetPitch() const
 
 int CFindLocationAtPoint::GetVoice() const
 {
-    if (noteHead)
+    if (findsNote)
         return noteHead->GetVoice();
     const CMeasure* measure = staff->FindMeasure(location.measure);
     const CChordCell* cell = measure ? measure->FindChordCell(location.slice) : nullptr;

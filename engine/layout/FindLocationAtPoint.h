@@ -17,7 +17,8 @@ class CVerticalSlice;
 //     CFindLocationAtPoint under(page, point, dc);         the point in logical units of the score
 //     if (under.Find()) ... under.track, under.location
 //
-// Between systems and staves the nearest one is meant, in a measure the nearest note or rest.
+// Between systems and staves the nearest one is meant, in a measure the nearest note or rest. On a note head
+// its staff is meant, also on ledger lines near another staff.
 class CFindLocationAtPoint
 {
 public:
@@ -50,11 +51,11 @@ public:
     CTrack* track = nullptr; // of the staff
     CVerticalMeasure* column = nullptr;
     CLocation location;
-    int step = 0;    // half spaces below the staff's top line
-    int xOffset = 0; // of the point from the location
-    CNoteHead* noteHead = nullptr;
+    int step = 0;                  // half spaces below the staff's top line
+    int xOffset = 0;               // of the point from the location
+    CNoteHead* noteHead = nullptr; // under the point, or very close to it
 
-    // After Find: those of the note head that was found, else those that a note would get there.
+    // After Find: with findsNote those of the note head, else those that a note would get there.
     // No command uses these two.
     int GetPitch() const;
     int GetVoice() const; // AnyVoice where the staff has no chord or rest

@@ -6,6 +6,8 @@
 #include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/ChordCell.h"
+#include "engine/notation/Measure.h"
 #include "engine/notation/NotationWalk.h"
 #include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
@@ -182,25 +184,24 @@ std::optional<CPlace> CPlace::At(CBVView& view, CPoint point)
     NE::CFindLocationAtPoint under(*page, point, view.GetScore()->GetMeasuringDC());
     if (!under.Find())
         return {};
-    return CPlace{ view, point, *under.track, *under.staff, under.location, under.step };
+    return CPlace{ view,           point,      *under.track,  *under.staff,
+                   under.location, under.step, under.noteHead };
 }
 
 NE::CChord* CPlace::FindChord() const
 {
-    NE::CScore& score = *view.GetScore();
-    const auto find = [&](int voice) {
-        return score.FindChord(&track, location.measure, location.slice, voice);
+    if (noteHead)
+        return &noteHead->GetChord();
+    NE::CNotateDC& dc = view.GetScore()->GetMeasuringDC();
+    const auto distance = [&](const NE::CChord* chord) {
+        const CRect all = chord->GetCell().GetAbsoluteRect(dc), own = chord->GetAbsoluteRect(dc);
+        return std::pair(std::max({ all.left - point.x, point.x - all.right, 0 }),
+                         std::max({ own.top - point.y, point.y - own.bottom, 0 }));
     };
-    if (NE::CChord* chord = find(NE::SingleVoice))
-        return chord;
-    NE::CChord* upper = find(NE::UpperVoice);
-    NE::CChord* lower = find(NE::LowerVoice);
-    if (!upper || !lower)
-        return upper ? upper : lower;
-    NE::CNotateDC& dc = score.GetMeasuringDC();
-    const int toUpper = std::abs(point.y - upper->GetAbsoluteRect(dc).bottom);
-    const int toLower = std::abs(point.y - lower->GetAbsoluteRect(dc).top);
-    return toUpper < toLower ? upper : lower;
+    const auto chords =
+        NE::CollectDescendents<NE::CChord>(*staff.GetMeasure(location.measure), false);
+    const auto nearest = std::ranges::min_element(chords, {}, distance);
+    return nearest != chords.end() ? *nearest : nullptr;
 }
 
 int CPlace::GetHeight() const { return point.y - staff.GetAbsolutePosition().y; }
@@ -210,12 +211,4 @@ int CPlace::GetOffset() const
     const NE::CSystem& system = *staff.GetSystem();
     NE::CNotateDC& dc = view.GetScore()->GetMeasuringDC();
     return point.x - system.GetAbsolutePosition().x - system.LocationToX(dc, location);
-}
-
-NE::CNoteHead* CPlace::FindNoteHead() const
-{
-    constexpr CSize HardlyBeside{ 24, 24 };
-    return As<NE::CNoteHead>(FindNotationAtAbsPoint(*view.GetCurrentPage(),
-                                                    view.GetScore()->GetMeasuringDC(), point,
-                                                    HardlyBeside, &NE::CNoteHead::Class));
 }

@@ -177,19 +177,19 @@ struct CPlace
 {
     static std::optional<CPlace> At(CBVView& view, CPoint point); // logical units of the page
 
-    // Returns the chord or rest at this place; of two voices the nearer one. Null if there is
+    // Returns the chord or rest of this staff and measure that is nearest to the point. Null if there is
     // neither.
     NE::CChord* FindChord() const;
-    NE::CNoteHead* FindNoteHead() const; // under the point, or very close to it
-    int GetHeight() const;               // of the point, below the staff's top line
-    int GetOffset() const;               // to the right of the location
+    int GetHeight() const; // of the point, below the staff's top line
+    int GetOffset() const; // to the right of the location
 
     CBVView& view;
     CPoint point;
     NE::CTrack& track;
     NE::CStaff& staff;
     NE::CLocation location;
-    int step; // half staff spaces below the top line
+    int step;                // half staff spaces below the top line
+    NE::CNoteHead* noteHead; // under the point, or very close to it
 };
 
 // Registers a tool. The tool manager creates it when the program starts.
