@@ -372,8 +372,8 @@ CChord* CScore::FindNoteChordAt(const CTrack* track, int measure, const CSlice& 
 }
 
 // Of two that are equally near, the later.
-CChord* CScore::FindNearestNoteChord(const CTrack* track, const CLocation& location,
-                                     int voice) const
+CChord* CScore::FindNearestNoteChord(const CTrack* track, const CLocation& location, int voice,
+                                     bool inMeasure) const
 {
     CVerticalMeasure* column = GetVerticalMeasure(location.measure);
     if (!column)
@@ -391,7 +391,7 @@ CChord* CScore::FindNearestNoteChord(const CTrack* track, const CLocation& locat
         for (;;) {
             const CVerticalSlice* next = forward ? in->FindSliceAfter(at.slice, true, true)
                                                  : in->FindSliceBefore(at.slice, true, true);
-            if (!next)
+            if (!next || (inMeasure && &next->GetVerticalMeasure() != column))
                 return nullptr;
             if (CChord* chord = notesAt(next->GetLocation()))
                 return chord;

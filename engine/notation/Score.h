@@ -212,7 +212,8 @@ public:
     // Tries the single voice, then the given voice, then the other one, until it finds a chord that
     // is not a rest.
     CChord* FindNoteChordAt(const CTrack* track, int measure, const CSlice& slice, int voice) const;
-    CChord* FindNearestNoteChord(const CTrack* track, const CLocation& location, int voice) const;
+    CChord* FindNearestNoteChord(const CTrack* track, const CLocation& location, int voice,
+                                 bool inMeasure = false) const;
     static constexpr int AnyPitch = -1;
     CNoteHead* FindNoteHead(const CTrack* track, int measure, const CSlice& slice, int pitch,
                             int voice) const;

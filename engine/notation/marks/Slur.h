@@ -26,7 +26,7 @@ public:
     Curve GetBezierPoints(Curve* visible = nullptr) const;
     struct Chords
     {
-        CChord *start, *end; // the nearest notes in their measures; null without any
+        CChord *start, *end; // the nearest notes; null where those are in another measure
     };
     Chords FindEndChords() const;
 
@@ -45,7 +45,7 @@ public:
     void ShapeCurve(CUndoManager* undo, Values ends, bool above);
     // From note to note on that side, clear of the notes between.
     void FitToChords(CUndoManager* undo, const CChord& from, const CChord& to, SlurSide side);
-    // The ends go to the nearest notes first.
+    // The ends go to the nearest notes of their measures first.
     void FitToNotes(CUndoManager* undo, SlurSide side);
 
     bool ExtendByMeasure(CUndoManager* undo, bool end, bool backwards) override;

@@ -558,9 +558,15 @@ void CSlur::OnEndMove(CUndoManager* undo, CNotateDC&, int handle)
 
 void CSlur::FitToNotes(CUndoManager* undo, SlurSide side)
 {
-    const Chords chords = FindEndChords();
-    if (chords.start && chords.end && chords.start != chords.end)
-        FitToChords(undo, *chords.start, *chords.end, side);
+    const auto find = [&](const CTrack* track, const CLocation& location) {
+        return GetScore()->FindNearestNoteChord(track, location,
+                                                IsAbove() ? UpperVoice : LowerVoice, true);
+    };
+    const Locations shown = GetShownLocations();
+    const CChord *start = find(GetSpan()->GetTrack(), shown.start),
+                 *end = find(GetSpan()->GetEndTrack(), shown.end);
+    if (start && end && start != end)
+        FitToChords(undo, *start, *end, side);
 }
 
 // ---- New slurs ----------------------------------------------------------------------------------
