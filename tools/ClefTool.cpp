@@ -207,6 +207,8 @@ void CClefTool::AskForRange() const
     NE::CSong& song = *GetView()->GetSong();
     const auto staves = selected.GetTracks();
     NE::CTrack* track = staves.empty() ? nullptr : staves.front();
+    if (const auto* chosen = As<NE::CClef>(GetSelection().GetFirstSelected()); chosen && !track)
+        track = chosen->GetTrack();
     if (!track) {
         const auto& rows = GetView()->GetScore()->GetRows();
         const auto row = std::find_if(rows.begin(), rows.end(),
