@@ -215,14 +215,11 @@ int InterpolateBetween(const CVerticalMeasure& measure, const CSlice& position, 
 }
 }
 
-CVerticalMeasure::XRange CVerticalMeasure::GetSliceXRange(const CSlice& position) const
+int CVerticalMeasure::GetSliceLeft(const CSlice& position) const
 {
-    if (const CVerticalSlice* slice = FindSlice(position)) {
-        const int x = GetLeftX() + slice->x;
-        return { x - slice->GetExtents().left, x + slice->GetExtents().right };
-    }
-    const int x = InterpolateBetween(*this, position, [](const CVerticalSlice&) { return true; });
-    return { x, x };
+    if (const CVerticalSlice* slice = FindSlice(position))
+        return GetLeftX() + slice->x - slice->GetExtents().left;
+    return InterpolateBetween(*this, position, [](const CVerticalSlice&) { return true; });
 }
 
 int CVerticalMeasure::GetChordX(const CSlice& position) const

@@ -114,11 +114,7 @@ public:
         bool before, after; // the tick lies outside the measure
     };
     TickX TickToX(int tick) const;
-    struct XRange
-    {
-        int left, right;
-    };
-    XRange GetSliceXRange(const CSlice& position) const; // for range selections
+    int GetSliceLeft(const CSlice& position) const; // for range selections
     // No command uses GetChordX.
     int GetChordX(const CSlice& position) const; // for the playback cursor
     int GetTickAt(const CSlice& position) const;
