@@ -56,7 +56,7 @@ public:
 
     bool Add(const CPlace& place) override;
     void EditSelection() override;
-    void DeleteSelection() override { DeleteFromFirstToLast(); }
+    void DeleteSelection() override;
 
     void Choose(NE::ClefCode clef);
     int GetState(NE::ClefCode clef) const;
@@ -198,6 +198,16 @@ void CClefTool::EditSelection()
     NE::ClefCode clef = clefs.front()->GetSign();
     if (AskForClef(clef, *clefs.front()->GetTrack()))
         Set(clef);
+}
+
+void CClefTool::DeleteSelection()
+{
+    const auto isFirst = [](const NE::CClef* clef) {
+        return clef->IsStartClef() && clef->GetMeasureNumber() == 0;
+    };
+    if (std::ranges::all_of(GetSelection().Collect<NE::CClef>(), isFirst))
+        return ShowRefusal("The first clef can be changed, but not deleted.");
+    DeleteFromFirstToLast();
 }
 
 void CClefTool::AskForRange() const
