@@ -30,10 +30,10 @@ void AskAndRemoveMeasures(CBVView& view)
     if (!form.Ask())
         return;
     ShowStatus("Deleting measure . . .");
+    view.ShowMeasures(first, last);
     view.Edit("Delete Measures", [&](CUndoManager* undo) {
         conductor.DeleteMeasures(undo, first, last - first + 1);
         view.GetRegion().Clear();
-        view.SetCurrentMeasure(first);
     });
 }
 

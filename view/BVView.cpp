@@ -27,6 +27,7 @@
 #include <QTimer>
 
 #include <algorithm>
+#include <climits>
 
 // How long idle work may keep the window from responding.
 static constexpr int IdleMilliseconds = 8;
@@ -67,7 +68,7 @@ NE::CStaffArrangement* CBVView::GetStaffArrangement() const
 
 NE::CPage* CBVView::GetCurrentPage() const
 {
-    return m_score ? m_score->FindPageOfMeasure(m_currentMeasure) : nullptr;
+    return m_score ? m_score->FindPageOfMeasure(GetCurrentMeasure()) : nullptr;
 }
 
 bool CCommandArgument<CBVView>::IsEnabled(CCmdTarget& target)
@@ -119,7 +120,10 @@ void CBVView::OnUpdate(CView*, long hint, CObject*)
     case HintUndo:
     case HintRedo:
         LayOutScore();
-        ShowSelection(hint == HintUndo || hint == HintRedo);
+        if (hint == HintUndo || hint == HintRedo) {
+            ScrollToPlace();
+            ScrollToSelection();
+        }
         GetProgram()->GetMainWindow()->RefreshToolForSelection();
         if (hint == HintRedo)
             ContinueEditSoon(); // it may have been undone before its remainder was done
@@ -150,16 +154,10 @@ bool CBVView::EditWhileTyping(const std::string& name,
     const CUndoManager& undo = GetSongDocument()->GetUndoManager();
     const CUndoTransaction* last = undo.GetUndoCandidate();
     const std::size_t count = undo.GetCount();
-    const int shown = m_currentMeasure;
-    const std::optional<int> elsewhere = FindSelectionElsewhere();
     const auto refusal = [&] {
         CWaitCursor wait;
         return EditSong(*GetSong(), name, work, subject);
     }();
-    const bool isDeleted = elsewhere && m_score->GetSelection().IsEmpty() &&
-                           !GetProgram()->GetMainWindow()->GetMouseModeMgr().IsAddMode();
-    if (isDeleted && m_currentMeasure == shown)
-        GoToMeasure(*elsewhere);
     const bool joined = subject && last && last->GetUserValue() == subject;
     if (refusal)
         ShowRefusal(*refusal);
@@ -183,11 +181,12 @@ void CBVView::EngraveShownRange(NE::CScore& score, const std::function<void(int 
 void CBVView::LayOutScore()
 {
     NE::CSong& song = *GetSong();
-    NotePlace(); // the pages may go
+    NotePage(); // it may go
     EngraveShownRange(*m_score);
+    m_place.Follow(*song.GetConductor());
     if (m_score->GetMeasureCount() > 0)
-        m_currentMeasure = std::clamp(m_currentMeasure, m_score->GetFirstMeasureNumber(),
-                                      m_score->GetLastMeasureNumber());
+        SetCurrentMeasure(std::clamp(GetCurrentMeasure(), m_score->GetFirstMeasureNumber(),
+                                     m_score->GetLastMeasureNumber()));
     if (m_region.GetTracks().empty())
         m_region.Clear(); // a staff of it is gone
     m_region.FollowMusic();
@@ -198,35 +197,20 @@ void CBVView::LayOutScore()
     ReLayOutPages();
 }
 
-// While music plays, the page that sounds stays in sight.
-std::optional<int> CBVView::FindSelectionElsewhere() const
+void CBVView::ShowSelection()
 {
-    const NE::CPage* page = GetCurrentPage();
-    if (!page || GetProgram()->IsPlaying())
-        return {};
-    std::optional<int> first;
-    for (const NE::CNotationPtr& handle : m_score->GetSelection().GetPtrs()) {
-        const NE::CNotation* object = handle.GetNotation();
-        if (!object)
-            continue;
-        const int from = object->GetMeasureNumber();
-        const int to = std::max(from, object->GetEndMeasureNumber());
-        const bool isPageText = object->IsKindOf(NE::CPageText::Class);
-        if (isPageText ||
-            (from <= page->GetLastMeasureNumber() && to >= page->GetFirstMeasureNumber()))
-            return {};
-        first = std::min(from, first.value_or(from));
+    const auto selected = m_score->GetSelection().Collect<NE::CNotation>();
+    if (selected.empty() || GetProgram()->IsPlaying())
+        return;
+    int first = INT_MAX, last = 0;
+    for (const NE::CNotation* object : selected) {
+        if (object->IsKindOf(NE::CPageText::Class))
+            return ScrollToSelection(); // it may stand on all pages
+        first = std::min(first, object->GetMeasureNumber());
+        last = std::max({ last, object->GetMeasureNumber(), object->GetEndMeasureNumber() });
     }
-    return first;
-}
-
-// The user sees what an edit, or its undo, has changed.
-void CBVView::ShowSelection(bool scrollsToIt)
-{
-    if (const std::optional<int> measure = FindSelectionElsewhere())
-        GoToMeasure(*measure);
-    if (scrollsToIt)
-        ScrollToSelection();
+    ShowMeasures(first, last);
+    ScrollToSelection();
 }
 
 void CBVView::ScrollToSelection()
@@ -247,17 +231,17 @@ void CBVView::ScrollToSelection()
         BringIntoView(*first);
 }
 
-void CBVView::NotePlace()
+void CBVView::NotePage()
 {
     if (const NE::CPage* page = GetCurrentPage())
-        m_lastPlace = { page->GetFirstMeasureNumber(), page->GetIndex() };
+        m_lastPage = { page->GetFirstMeasureNumber(), page->GetIndex(), IsPlaceInSight() };
 }
 
 void CBVView::ReLayOutPages()
 {
     if (!m_score)
         return;
-    NotePlace();
+    NotePage();
     const QSize size = GetSizeToFill();
     if (size.isEmpty()) {
         ShowStatus("Cannot determine window or page size.");
@@ -265,8 +249,10 @@ void CBVView::ReLayOutPages()
     }
     m_laidOutSize = size;
     EnlargeSmallMusic();
-    StartLayout(m_currentMeasure);
+    StartLayout();
     UpdateScrollBars();
+    if (m_lastPage.showsPlace)
+        ScrollToPlace();
     InvalidateScore();
 }
 
@@ -280,22 +266,21 @@ void CBVView::EnlargeSmallMusic()
     m_enlargement = double(NE::GetSizeOnScreen(*GetSong(), size, usual)) / size;
 }
 
-void CBVView::ReLayOutPagesAround(int measure)
+void CBVView::ReLayOutView()
 {
-    if (measure >= 0)
-        m_currentMeasure = measure;
     ReLayOutPages();
-    if (measure >= 0)
-        GoToMeasure(measure);
+    if (m_score && m_score->GetMeasureCount() > 0)
+        GoToMeasure(GetCurrentMeasure());
+    ScrollToSelection();
 }
 
-void CBVView::StartLayout(int neededMeasure)
+void CBVView::StartLayout()
 {
     NE::CLayoutRequest request;
     request.pageView = m_pageView;
-    request.neededMeasure = neededMeasure;
-    request.shownFrom = m_lastPlace.from;
-    request.shownIndex = m_lastPlace.index;
+    request.neededMeasure = GetCurrentMeasure();
+    request.shownFrom = m_lastPage.from;
+    request.shownIndex = m_lastPage.index;
     if (!m_pageView) {
         const auto dc = CreateNotateDC(nullptr);
         const auto margin = [enlargement = GetEnlargement()](int thousandthsOfInch) {
@@ -321,9 +306,12 @@ bool CBVView::CatchUpOnLayout()
 {
     if (!m_score || !m_score->IsLayoutRunning())
         return false;
+    NotePage(); // a preview of it may go
     const bool more = m_score->ContinueLayout(IdleMilliseconds);
     if (const NE::CPage* page = GetCurrentPage(); page && page->serial != m_paintedPage) {
         UpdateScrollBars();
+        if (m_lastPage.showsPlace)
+            ScrollToPlace();
         InvalidateScore();
     }
     if (!more) // the status bar can tell how many pages there are
@@ -362,7 +350,7 @@ void CBVView::FitPagesToWindow()
         InvalidateScore();
         return;
     }
-    ReLayOutPagesAround(GetCentreMeasure());
+    ReLayOutView();
 }
 
 void CBVView::changeEvent(QEvent* event)

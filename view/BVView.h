@@ -61,9 +61,17 @@ public:
     void GoToLocation(const NE::CLocation& place); // also sets where playback begins
     // From now on, the staff at that point stays at the same height in the window when pages turn.
     void KeepStaffAt(CPoint point);
-    int GetCurrentMeasure() const { return m_currentMeasure; }
-    // Call before a layout, to choose the page that is shown after it.
-    void SetCurrentMeasure(int measure) { m_currentMeasure = measure; }
+    // The user is at one place in the music, and the page that holds it is the one that is shown. So
+    // that page stays in sight when an edit, undo, a zoom or the other kind of view makes the pages
+    // anew: none of them moves the place. Only the user does, when he turns the page (to its top),
+    // clicks, goes on to the next note, scrolls the place away, or changes what is selected on
+    // another page. Undo and redo lead back to where he was when he made the edit.
+    int GetCurrentMeasure() const { return m_place.Get().measure; }
+    void SetCurrentMeasure(int measure);
+    // Call before something that is to keep in sight what the user sees, in case he has scrolled.
+    void StayWhereScrolled();
+    // Call before a change of these measures: turns to the first unless the page shows some of them.
+    void ShowMeasures(int first, int last);
     bool IsPageView() const { return m_pageView; }
     void SetPageView(bool pageView);
     int GetZoom() const { return m_zoomPercent; }
@@ -117,8 +125,8 @@ public:
     // function returns the object as it is now, or null.
     NE::CNotation* BringIntoView(NE::CNotation& object);
     void BringIntoView(const QRect& part); // of the window
-    // Scrolls the page if nothing of what is selected on it is in sight.
-    void ScrollToSelection();
+    // Scrolls, and if need be turns the page, so that some of what is selected is in sight.
+    void ShowSelection();
     // Returns where the object is drawn, in the coordinates of mouse events.
     QRect GetRectInWindow(const NE::CNotation& object) const;
     QPointF ToWindow(CPoint point) const; // the same for a point of the page
@@ -187,15 +195,16 @@ private:
     // ---- Layout (BVView.cpp) --------------------------------------------------------------------
     void EngraveShownRange(NE::CScore& score,
                            const std::function<void(int percent)>& progress = {});
-    void LayOutScore();                    // after changes of the song
-    void ReLayOutPages();                  // after changes of size, zoom or kind of view
-    void ReLayOutPagesAround(int measure); // the same, and that measure stays in sight; -1: none
-    void EnlargeSmallMusic();              // when another part is shown
-    void StartLayout(int neededMeasure);
+    void LayOutScore();       // after changes of the song
+    void ReLayOutPages();     // after changes of size
+    void ReLayOutView();      // after changes of zoom or kind of view
+    void EnlargeSmallMusic(); // when another part is shown
+    void StartLayout();
     void FitPagesToWindow();
-    // Returns the first selected measure when all that is selected lies on other pages.
-    std::optional<int> FindSelectionElsewhere() const;
-    void ShowSelection(bool scrollsToIt);
+    void ScrollToSelection();
+    void ScrollToPlace(); // if it is out of sight
+    bool IsInSight(const NE::CSystem& system) const;
+    bool IsPlaceInSight() const;
 
     // ---- Drawing (ViewDrawing.cpp) --------------------------------------------------------------
     double GetEnlargement() const { return m_pageView ? 1 : m_enlargement; }
@@ -251,7 +260,6 @@ private:
     bool KeepStaffAtHeight(const NE::CSystem& system, const KeptStaff& kept);
     void RememberStaff(const NE::CSystem& system);
     void ScrollAfterSystemChange(const NE::CSystem& system);
-    int GetCentreMeasure() const; // the measure to keep in sight when sizes change
     void UpdateScrollBars();
     void SetZoom(int percent, QPoint around); // keeps that point in place, if possible
 
@@ -268,7 +276,7 @@ private:
     void DragPressedText();
     bool ToggleAt(CPoint point);
     void TrackDragSelection(QPoint pixel);
-    void NotePlace();
+    void NotePage();
     void SelectHandlesIn(const CRect& band);
 
     std::unique_ptr<NE::CScore> m_score;
@@ -286,11 +294,12 @@ private:
     bool m_isTextNew = false; // m_pressedText was selected by this same press
     CPoint m_pressInText;     // offset from the text's handle to where it was grabbed
     bool m_pageView = false;
-    int m_currentMeasure = 0; // the current page is the one that holds it
-    struct PagePlace
+    CPlaceInMusic m_place; // see GetCurrentMeasure
+    struct
     {
         int from = -1, index = 0; // first measure
-    } m_lastPlace;                // of the current page, when it was last laid out
+        bool showsPlace = false;  // in the window
+    } m_lastPage;                 // the current page, before it is laid out anew
     int m_paintedPage = 0;        // the serial of the page in m_picture
     int m_zoomPercent;
     double m_enlargement = 1; // in window view, of music that is small to save paper

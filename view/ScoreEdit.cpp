@@ -8,6 +8,7 @@
 #include "view/Program.h"
 
 #include <algorithm>
+#include <climits>
 #include <unordered_set>
 
 // -- Notes ------------------------------------------------------------------------------------
@@ -70,4 +71,14 @@ std::string CStretchesEdit::FindMissing(CBVView& view)
     return Collect(view).empty()
                ? "Select a region, or select notes and rests, before using this command."
                : "";
+}
+
+void CStretchesEdit::ShowPlace(CBVView& view)
+{
+    int first = INT_MAX, last = 0;
+    for (const auto& [track, from, to] : Collect(view)) {
+        first = std::min(first, from.measure);
+        last = std::max(last, to.measure - to.slice.IsZero());
+    }
+    view.ShowMeasures(first, last);
 }

@@ -26,6 +26,7 @@ struct CScoreEdit
     // Returns what the user must do first, as a sentence; empty if the command can run.
     static std::string FindMissing(CBVView&) { return {}; }
     static void ShowMissing(const std::string& text) { ShowRefusal(text); }
+    static void ShowPlace(CBVView&) {} // of what it will change, if that is not the whole song
 
     CBVView& view;
     NE::CSong& song;
@@ -49,6 +50,7 @@ struct CStretchesEdit : CScoreEdit
     CStretchesEdit(CBVView& view, CUndoManager* undo);
     static std::string FindMissing(CBVView& view);
     static void ShowMissing(const std::string& text) { ShowHint(text); }
+    static void ShowPlace(CBVView& view);
     static std::vector<Stretch> Collect(CBVView& view);
 
     std::vector<Stretch> stretches; // those on the same staff never touch
@@ -71,6 +73,7 @@ struct CCommandArgument<Edit>
         auto& view = dynamic_cast<CBVView&>(target);
         if (const std::string missing = Edit::FindMissing(view); !missing.empty())
             return Edit::ShowMissing(missing);
+        Edit::ShowPlace(view);
         view.Edit(*row.edit ? row.edit : row.GetTitle(), [&](CUndoManager* undo) {
             Edit edit(view, undo);
             work(edit);

@@ -319,7 +319,7 @@ void CBVView::paintEvent(QPaintEvent*)
         return;
     }
     if (!GetCurrentPage()) // its preview is gone
-        m_score->LayOutTo(m_currentMeasure);
+        m_score->LayOutTo(GetCurrentMeasure());
     UpdatePicture();
     painter.drawImage(QRectF(viewport()->rect()), m_picture, QRectF(m_picture.rect()));
     if (IsDark(palette())) { // paper stays paper, but does not dazzle

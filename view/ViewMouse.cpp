@@ -108,6 +108,8 @@ void CBVView::mousePressEvent(QMouseEvent* event)
     const bool shift = event->modifiers() & Qt::ShiftModifier;
     m_press = pixel;
     m_bandStart = point;
+    if (const auto under = FindPlace(*this, point))
+        SetCurrentMeasure(under->location.measure);
     if (BeginObjectDrag(point))
         return;
     if (m_region && shift)
@@ -496,8 +498,11 @@ void CBVView::SelectHandlesIn(const CRect& band)
 NE::CNotation* CBVView::BringIntoView(NE::CNotation& object)
 {
     const NE::CNotationPtr kept(object);
+    const int measure = object.GetMeasureNumber();
     if (object.GetPage() != GetCurrentPage())
-        GoToMeasure(object.GetMeasureNumber());
+        GoToMeasure(measure);
+    else if (m_score->FindPageOfMeasure(measure) == GetCurrentPage())
+        SetCurrentMeasure(measure);
     NE::CNotation* now = kept.GetNotation();
     if (now)
         BringIntoView(GetRectInWindow(*now));

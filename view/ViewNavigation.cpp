@@ -24,6 +24,50 @@
 static constexpr int WheelNotch = 120;
 static constexpr int WheelTurnOfPage = 4 * WheelNotch; // at a page's edge
 
+// -- The page that is shown -------------------------------------------------------------------
+
+void CBVView::SetCurrentMeasure(int measure)
+{
+    m_place.Set(*GetSong()->GetConductor(), NE::CLocation(measure));
+}
+
+// A third of the system is enough, or of the window if that is lower.
+bool CBVView::IsInSight(const NE::CSystem& system) const
+{
+    const auto [top, bottom] = GetEdgesInWindow(system);
+    const int height = GetViewportSize().height();
+    return 3 * (std::min(bottom, height) - std::max(top, 0)) >= std::min(bottom - top, height);
+}
+
+bool CBVView::IsPlaceInSight() const
+{
+    const NE::CSystem* system = m_score->FindSystemOfMeasure(GetCurrentMeasure());
+    return system && IsInSight(*system);
+}
+
+void CBVView::StayWhereScrolled()
+{
+    const NE::CPage* page = GetCurrentPage();
+    if (!page || IsPlaceInSight())
+        return;
+    for (const auto& system : page->GetSystems())
+        if (IsInSight(*system))
+            return SetCurrentMeasure(system->GetFirstMeasureNumber());
+}
+
+void CBVView::ScrollToPlace()
+{
+    if (!IsPlaceInSight())
+        ScrollToMeasure(GetCurrentMeasure());
+}
+
+void CBVView::ShowMeasures(int first, int last)
+{
+    const NE::CPage* page = GetCurrentPage();
+    if (!page || first > page->GetLastMeasureNumber() || last < page->GetFirstMeasureNumber())
+        GoToMeasure(first);
+}
+
 // -- Pages ------------------------------------------------------------------------------------
 
 bool CBVView::GoToPage(int index)
@@ -36,7 +80,7 @@ bool CBVView::GoToPage(int index)
     const NE::CPage* page = m_score->GetPage(std::min(index, m_score->GetPageCount() - 1));
     if (!page)
         return false;
-    m_currentMeasure = page->GetFirstMeasureNumber();
+    SetCurrentMeasure(page->GetFirstMeasureNumber());
     UpdateScrollBars();
     horizontalScrollBar()->setValue(0);
     verticalScrollBar()->setValue(0);
@@ -176,7 +220,7 @@ void CBVView::GoToMeasure(int measure)
         std::clamp(measure, m_score->GetFirstMeasureNumber(), m_score->GetLastMeasureNumber());
     if (!m_score->FindPageOfMeasure(measure)) // nor a preview of it
         m_score->LayOutTo(measure);
-    m_currentMeasure = measure;
+    SetCurrentMeasure(measure);
     UpdateScrollBars();
     ScrollToMeasure(measure);
     InvalidateScore();
@@ -214,22 +258,6 @@ void CBVView::GoToLocation(const NE::CLocation& place)
     PlayFromHere(place);
 }
 
-int CBVView::GetCentreMeasure() const
-{
-    if (verticalScrollBar()->value() == 0)
-        return m_currentMeasure; // the top of the page, also after many steps in and out
-    const NE::CPage* page = GetCurrentPage();
-    if (!page)
-        return -1;
-    const int y = ToPage({ 0, m_laidOutSize.height() / 2 }).y - page->frame.top;
-    int measure = page->GetFirstMeasureNumber();
-    for (const auto& system : page->GetSystems()) {
-        if (system->GetOffset().y <= y)
-            measure = system->GetFirstMeasureNumber();
-    }
-    return measure;
-}
-
 // -- Kind of view and zoom --------------------------------------------------------------------
 
 static int Larger(int zoom) { return zoom * 5 / 4; }
@@ -240,8 +268,9 @@ void CBVView::SetPageView(bool pageView)
 {
     if (m_pageView == pageView)
         return;
+    StayWhereScrolled();
     m_pageView = pageView;
-    ReLayOutPagesAround(m_currentMeasure);
+    ReLayOutView();
 }
 
 void CBVView::SetZoom(int percent)
@@ -254,7 +283,6 @@ void CBVView::SetZoom(int percent, QPoint around)
 {
     if (!m_score)
         return;
-    const int measure = GetCentreMeasure();
     const CPoint kept = ToPage(around);
     // In and out again comes back to full size.
     m_zoomPercent = std::abs(percent - 100) < 2 ? 100 : Setting::ZoomPercentage.Clamp(percent);
@@ -265,7 +293,7 @@ void CBVView::SetZoom(int percent, QPoint around)
         horizontalScrollBar()->setValue(horizontalScrollBar()->value() + now.x() - around.x());
         verticalScrollBar()->setValue(verticalScrollBar()->value() + now.y() - around.y());
     } else {
-        ReLayOutPagesAround(measure);
+        ReLayOutView();
     }
     ShowStatus("Zoom " + std::to_string(m_zoomPercent) + " %");
     InvalidateScore();
@@ -274,9 +302,8 @@ void CBVView::SetZoom(int percent, QPoint around)
 
 void CBVView::SetRulerSpacing(int pixels)
 {
-    const int measure = GetCentreMeasure();
     m_rulerSpacing = Setting::MinPixelsPerRulerMark.Clamp(pixels);
-    ReLayOutPagesAround(measure);
+    ReLayOutView();
     setFocus();
 }
 

@@ -24,8 +24,7 @@ public:
     {
     }
 
-    // Undo and redo both lead to where the edit was made. The view lays the score out afterwards, and
-    // shows what is selected then.
+    // Undo and redo both lead to where the edit was made. The view lays the score out afterwards.
     void Apply(CUndoObj& object) override
     {
         CBVView& view = static_cast<CViewUndoState&>(object).GetView();
@@ -65,5 +64,6 @@ private:
 
 std::unique_ptr<CUndoData> CViewUndoState::CreateSnapshot()
 {
+    m_view.StayWhereScrolled();
     return std::make_unique<CBVViewUndoSnapshot>(m_view);
 }

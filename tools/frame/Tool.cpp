@@ -70,7 +70,7 @@ bool CTool::Edit(const std::string& name, const std::function<void(CUndoManager*
 {
     // The user sees what changes, but the page never moves away under a pressed mouse button.
     if (!IsAddMode() && !QGuiApplication::mouseButtons())
-        GetView()->ScrollToSelection();
+        GetView()->ShowSelection();
     return GetView()->EditWhileTyping(name, work, subject);
 }
 
