@@ -9,6 +9,7 @@
 #include "settings/Settings.h"
 #include "tools/frame/MouseModeMgr.h"
 #include "tools/frame/PaletteMgr.h"
+#include "tools/frame/ToolMgr.h"
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
@@ -101,6 +102,7 @@ void CBVView::TurnPage(int step, PagePart part)
 {
     if (!CanTurnPage(step))
         return;
+    GetProgram()->GetMainWindow()->GetToolMgr().GetCurrentTool().FinishTyping(); // on its page
     PauseFollowingPlayback();
     const int x = horizontalScrollBar()->value();
     const KeptStaff staff = FindWorkedOnStaff();
