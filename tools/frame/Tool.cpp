@@ -29,7 +29,11 @@ static const CCommands commands = {
       .keys = "Del",
       .picture = "@edit-delete",
       .status = "Delete selected object(s) (Del)",
-      .run = &CTool::DeleteSelection,
+      .run =
+          [](CTool& tool) {
+              tool.GetView()->ShowSelection(); // also in add mode
+              tool.DeleteSelection();
+          },
       .enabled = HasSelection,
       .label = [](CTool& tool) { return std::string(tool.GetDescription().deleteText); } },
     { .name = "EditSelection",
