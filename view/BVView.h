@@ -202,7 +202,7 @@ private:
     void StartLayout();
     void FitPagesToWindow();
     void ScrollToSelection();
-    void ScrollToPlace(); // if it is out of sight
+    void ScrollToPlace(); // if it is out of sight, or its page begins elsewhere than before
     bool IsInSight(const NE::CSystem& system) const;
     bool IsPlaceInSight() const;
 

@@ -58,7 +58,9 @@ void CBVView::StayWhereScrolled()
 
 void CBVView::ScrollToPlace()
 {
-    if (!IsPlaceInSight())
+    const NE::CPage* page = GetCurrentPage();
+    const bool beginsAnew = page && page->GetFirstMeasureNumber() != m_lastPage.from;
+    if (beginsAnew || !IsPlaceInSight())
         ScrollToMeasure(GetCurrentMeasure());
 }
 
