@@ -266,7 +266,8 @@ void CBVView::GoToLocation(const NE::CLocation& place)
 
 static int Larger(int zoom) { return zoom * 5 / 4; }
 
-static int Smaller(int zoom) { return zoom * 8 / 10; }
+// Rounded up, so that it takes Larger back.
+static int Smaller(int zoom) { return (zoom * 8 + 9) / 10; }
 
 void CBVView::SetPageView(bool pageView)
 {

@@ -115,11 +115,13 @@ TEST_F(ScoreView, TurnsZoomsAndChangesItsKind)
 
     // In and out again comes back to where it was.
     view->GoToMeasure(75);
-    const int page = PageOf(view);
-    for (const char* step : { "ZoomIn", "ZoomIn", "ZoomOut", "ZoomOut" })
-        view->SendCommand(step);
+    const int page = PageOf(view), zoom = view->GetZoom();
+    for (const char* step : { "ZoomIn", "ZoomOut" })
+        for (int i = 0; i < 5; ++i)
+            view->SendCommand(step);
     Finish(view);
     EXPECT_EQ(PageOf(view), page);
+    EXPECT_EQ(view->GetZoom(), zoom);
 
     // One measure does not fit any more: it keeps its shape, and the window scrolls.
     EXPECT_EQ(view->horizontalScrollBar()->maximum(), 0);
