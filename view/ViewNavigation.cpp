@@ -60,8 +60,10 @@ void CBVView::ScrollToPlace()
 {
     const NE::CPage* page = GetCurrentPage();
     const bool beginsAnew = page && page->GetFirstMeasureNumber() != m_lastPage.from;
-    if (beginsAnew || !IsPlaceInSight())
-        ScrollToMeasure(GetCurrentMeasure());
+    if (!beginsAnew && IsPlaceInSight())
+        return;
+    ScrollToMeasure(GetCurrentMeasure());
+    ScrollToSelection(); // it may be on a lower staff
 }
 
 void CBVView::ShowMeasures(int first, int last)
