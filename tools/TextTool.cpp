@@ -235,9 +235,8 @@ void CTextTool::TypeNew(const CNewText& made, int line)
     }
     m_typed = {};
     m_new = made;
-    if (const NE::CPage* page = GetView()->GetScore()->FindPageOfMeasure(made.location.measure);
-        !page || page != GetView()->GetCurrentPage())
-        GetView()->GoToMeasure(made.location.measure);
+    GetView()->ShowMeasures(made.location.measure, made.location.measure);
+    GetView()->SetCurrentMeasure(made.location.measure);
     NE::CSongFontManager& fonts = GetView()->GetSong()->GetFonts();
     const NE::CStaffArrangement& part = *GetView()->GetStaffArrangement();
     if (!m_new.hasOwnFont)

@@ -10,7 +10,6 @@
 #include "engine/model/parts/SongFont.h"
 #include "engine/model/tracks/Track.h"
 #include "engine/model/values/Error.h"
-#include "engine/notation/marks/PageText.h"
 #include "engine/transcribe/Transcribe.h"
 #include "platform/ui/Progress.h"
 #include "platform/ui/WinApp.h"
@@ -27,7 +26,6 @@
 #include <QTimer>
 
 #include <algorithm>
-#include <climits>
 
 // How long idle work may keep the window from responding.
 static constexpr int IdleMilliseconds = 8;
@@ -64,11 +62,6 @@ NE::CSong* CBVView::GetSong() const
 NE::CStaffArrangement* CBVView::GetStaffArrangement() const
 {
     return GetSong() ? GetSong()->GetCurrentStaffArrangement() : nullptr;
-}
-
-NE::CPage* CBVView::GetCurrentPage() const
-{
-    return m_score ? m_score->FindPageOfMeasure(GetCurrentMeasure()) : nullptr;
 }
 
 bool CCommandArgument<CBVView>::IsEnabled(CCmdTarget& target)
@@ -195,40 +188,6 @@ void CBVView::LayOutScore()
     if (GetDocument()->GetViews().back() == this)
         song.ClearEngravingMarks();
     ReLayOutPages();
-}
-
-void CBVView::ShowSelection()
-{
-    const auto selected = m_score->GetSelection().Collect<NE::CNotation>();
-    if (selected.empty() || GetProgram()->IsPlaying())
-        return;
-    int first = INT_MAX, last = 0;
-    for (const NE::CNotation* object : selected) {
-        if (object->IsKindOf(NE::CPageText::Class))
-            return ScrollToSelection(); // it may stand on all pages
-        first = std::min(first, object->GetMeasureNumber());
-        last = std::max({ last, object->GetMeasureNumber(), object->GetEndMeasureNumber() });
-    }
-    ShowMeasures(first, last);
-    ScrollToSelection();
-}
-
-void CBVView::ScrollToSelection()
-{
-    const NE::CPage* page = GetCurrentPage();
-    if (!page || GetProgram()->IsPlaying())
-        return;
-    std::optional<QRect> first;
-    for (const NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
-        if (object->GetPage() != page)
-            continue;
-        const QRect rect = GetRectInWindow(*object);
-        if (rect.intersects(viewport()->rect()))
-            return;
-        first = first.value_or(rect);
-    }
-    if (first)
-        BringIntoView(*first);
 }
 
 void CBVView::NotePage()

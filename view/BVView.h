@@ -44,10 +44,24 @@ public:
     NE::CSong* GetSong() const;
     NE::CScore* GetScore() const { return m_score.get(); } // null before the first update
     NE::CStaffArrangement* GetStaffArrangement() const;
-    NE::CPage* GetCurrentPage() const; // null while it is being laid out
 
     void OnInitialUpdate() override;
     void OnUpdate(CView* sender, long hint, CObject* object) override;
+
+    // ---- The page that is shown (ViewNavigation.cpp) --------------------------------------------
+    // The user is at one place in the music, and the page that holds it is shown. An edit, a zoom or the
+    // other kind of view makes the pages anew, but never moves the place. Only the user does: he turns the
+    // page (to its top), clicks, goes on to the next note, scrolls away, or changes what is selected on
+    // another page. Undo and redo lead back to where he was when he made the edit.
+    NE::CPage* GetCurrentPage() const; // null while it is being laid out
+    int GetCurrentMeasure() const { return m_place.Get().measure; }
+    void SetCurrentMeasure(int measure);
+    // Before an edit or another kind of view: who has scrolled away from the place is at what he sees.
+    void StayWhereScrolled();
+    // Before a change of these measures: turns to the first, unless the page shows some of them.
+    void ShowMeasures(int first, int last);
+    // The same for what is selected. Also scrolls, if none of it is in sight.
+    void ShowSelection();
 
     // ---- Moving about (ViewNavigation.cpp) ------------------------------------------------------
     // Where to scroll after a page turn, if not all staves fit into the window. SameStaff keeps the
@@ -61,17 +75,6 @@ public:
     void GoToLocation(const NE::CLocation& place); // also sets where playback begins
     // From now on, the staff at that point stays at the same height in the window when pages turn.
     void KeepStaffAt(CPoint point);
-    // The user is at one place in the music, and the page that holds it is the one that is shown. So
-    // that page stays in sight when an edit, undo, a zoom or the other kind of view makes the pages
-    // anew: none of them moves the place. Only the user does, when he turns the page (to its top),
-    // clicks, goes on to the next note, scrolls the place away, or changes what is selected on
-    // another page. Undo and redo lead back to where he was when he made the edit.
-    int GetCurrentMeasure() const { return m_place.Get().measure; }
-    void SetCurrentMeasure(int measure);
-    // Call before something that is to keep in sight what the user sees, in case he has scrolled.
-    void StayWhereScrolled();
-    // Call before a change of these measures: turns to the first unless the page shows some of them.
-    void ShowMeasures(int first, int last);
     bool IsPageView() const { return m_pageView; }
     void SetPageView(bool pageView);
     int GetZoom() const { return m_zoomPercent; }
@@ -125,8 +128,6 @@ public:
     // function returns the object as it is now, or null.
     NE::CNotation* BringIntoView(NE::CNotation& object);
     void BringIntoView(const QRect& part); // of the window
-    // Scrolls, and if need be turns the page, so that some of what is selected is in sight.
-    void ShowSelection();
     // Returns where the object is drawn, in the coordinates of mouse events.
     QRect GetRectInWindow(const NE::CNotation& object) const;
     QPointF ToWindow(CPoint point) const; // the same for a point of the page
@@ -201,10 +202,6 @@ private:
     void EnlargeSmallMusic(); // when another part is shown
     void StartLayout();
     void FitPagesToWindow();
-    void ScrollToSelection();
-    void ScrollToPlace(); // if it is out of sight, or its page begins elsewhere than before
-    bool IsInSight(const NE::CSystem& system) const;
-    bool IsPlaceInSight() const;
 
     // ---- Drawing (ViewDrawing.cpp) --------------------------------------------------------------
     double GetEnlargement() const { return m_pageView ? 1 : m_enlargement; }
@@ -242,6 +239,10 @@ private:
     void OnScrollStep(int action);    // of the vertical bar
     bool IsWithinScrollPause() const; // keeps a held key from scrolling past the page
     void ScrollToMeasure(int measure);
+    void ScrollToSelection();
+    void ScrollToPlace(); // if it is out of sight, or its page begins elsewhere than before
+    bool IsInSight(const NE::CSystem& system) const;
+    bool IsPlaceInSight() const;
     struct KeptStaff
     {
         const NE::CTrack* track = nullptr; // may have been deleted since
@@ -294,7 +295,7 @@ private:
     bool m_isTextNew = false; // m_pressedText was selected by this same press
     CPoint m_pressInText;     // offset from the text's handle to where it was grabbed
     bool m_pageView = false;
-    CPlaceInMusic m_place; // see GetCurrentMeasure
+    CPlaceInMusic m_place; // see GetCurrentPage
     struct
     {
         int from = -1, index = 0; // first measure

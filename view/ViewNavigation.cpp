@@ -5,6 +5,7 @@
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/Song.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/notation/marks/PageText.h"
 #include "platform/ui/WinApp.h"
 #include "settings/Settings.h"
 #include "tools/frame/MouseModeMgr.h"
@@ -21,11 +22,17 @@
 #include <QWheelEvent>
 
 #include <algorithm>
+#include <climits>
 
 static constexpr int WheelNotch = 120;
 static constexpr int WheelTurnOfPage = 4 * WheelNotch; // at a page's edge
 
 // -- The page that is shown -------------------------------------------------------------------
+
+NE::CPage* CBVView::GetCurrentPage() const
+{
+    return m_score ? m_score->FindPageOfMeasure(GetCurrentMeasure()) : nullptr;
+}
 
 void CBVView::SetCurrentMeasure(int measure)
 {
@@ -71,6 +78,40 @@ void CBVView::ShowMeasures(int first, int last)
     const NE::CPage* page = GetCurrentPage();
     if (!page || first > page->GetLastMeasureNumber() || last < page->GetFirstMeasureNumber())
         GoToMeasure(first);
+}
+
+void CBVView::ShowSelection()
+{
+    const auto selected = m_score->GetSelection().Collect<NE::CNotation>();
+    if (selected.empty() || GetProgram()->IsPlaying())
+        return;
+    int first = INT_MAX, last = 0;
+    for (const NE::CNotation* object : selected) {
+        if (object->IsKindOf(NE::CPageText::Class))
+            return ScrollToSelection(); // it may stand on all pages
+        first = std::min(first, object->GetMeasureNumber());
+        last = std::max({ last, object->GetMeasureNumber(), object->GetEndMeasureNumber() });
+    }
+    ShowMeasures(first, last);
+    ScrollToSelection();
+}
+
+void CBVView::ScrollToSelection()
+{
+    const NE::CPage* page = GetCurrentPage();
+    if (!page || GetProgram()->IsPlaying())
+        return;
+    std::optional<QRect> first;
+    for (const NE::CNotation* object : m_score->GetSelection().Collect<NE::CNotation>()) {
+        if (object->GetPage() != page)
+            continue;
+        const QRect rect = GetRectInWindow(*object);
+        if (rect.intersects(viewport()->rect()))
+            return;
+        first = first.value_or(rect);
+    }
+    if (first)
+        BringIntoView(*first);
 }
 
 // -- Pages ------------------------------------------------------------------------------------
