@@ -93,7 +93,7 @@ private:
         CEventNoteOn* event; // null if another attack of the key is written in its place
         int tick;            // in a rolled chord, the tick of the whole chord
         int start, end;      // milliseconds
-        bool inOrnament = false;
+        bool inOrnament = false, inRoll = false;
         int writtenEnd = 0; // if not 0, the tick to write as its end instead of the release
         int struck = 0, release = 0; // ticks as played, less the track's steady lag
     };
@@ -123,6 +123,7 @@ private:
     void GatherRolledChords();
     bool IsSmallNote(int index) const;
     bool IsStruckWithOtherDrums(const Note& note) const;
+    void FindRolls();
     void OrderTangledTrills();
     void WriteTangledTrill(const std::vector<Note*>& notes, int start, int length);
     void FindOrnaments();
