@@ -4,6 +4,7 @@
 #include "engine/engrave/PitchSpeller.h"
 #include "engine/engrave/Stages.h"
 #include "engine/engrave/marks/EngraveBarline.h"
+#include "engine/engrave/marks/EngraveOrnament.h"
 #include "engine/layout/VerticalMeasureLayoutObject.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/TrackList.h"
@@ -330,11 +331,16 @@ void MarkDue(CStaffRow& row, const CMeasureMarks& changed)
         // An upbeat shows the meter of the next measure.
         if (from > first && score.GetConductor()->GetConductorMeasure(from - 1)->IsUpbeat())
             mark(from - 1, from - 1);
-        // The last grace notes may stand in the next measure.
-        const CTrackMeasure* after = end <= last ? row.GetTrack().FindTrackMeasure(end) : nullptr;
-        const CTrackMeasureSlice* downbeat = after ? after->FindDownbeatSlice() : nullptr;
-        if (downbeat && downbeat->GetFirstOrnament())
-            mark(end, end);
+        // What is written of an ornament over a barline depends on its notes on both sides.
+        for (const int barline : { from, end }) {
+            const CTrackMeasure* measure =
+                barline <= last ? row.GetTrack().FindTrackMeasure(barline) : nullptr;
+            const CTrackMeasureSlice* downbeat = measure ? measure->FindDownbeatSlice() : nullptr;
+            for (auto* ornament = downbeat ? downbeat->GetFirstOrnament() : nullptr; ornament;
+                 ornament = ornament->GetNext())
+                mark(std::max(ornament->GetStartLocation().measure, first),
+                     std::clamp(ornament->GetEndLocation().measure, barline, last));
+        }
     }
 }
 
