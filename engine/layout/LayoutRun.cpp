@@ -507,7 +507,8 @@ bool CLayoutRun::AddSystem()
     if (previous && used > m_page->frame.Height() && !KeepsPage(system) && !m_takesLastLine) {
         m_page->hasRoomForLastLine =
             system.GetLastMeasureNumber() == m_score.GetLastMeasureNumber() &&
-            used - m_page->frame.Height() <= GetSpareHeight(*m_page);
+            // Staves would all but touch if they gave all of it.
+            3 * (used - m_page->frame.Height()) <= 2 * GetSpareHeight(*m_page);
         if (m_plan.empty() && system.GetLastMeasureNumber() < m_score.GetLastMeasureNumber())
             m_page->next = { m_next, system.GetLastMeasureNumber(), system.rect.left, bottom,
                              system.topSkyline };

@@ -664,6 +664,25 @@ TEST(PageLayout, NoPageIsMadeForTheLastLineAlone)
     }
 }
 
+TEST(PageLayout, StavesDoNotAllButTouchForTheSakeOfTheLastLine)
+{
+    constexpr int Measures = 20, Space = 64;
+    int closest = 10 * Space; // from top line to top line
+    CPageSetup setup;
+    for (setup.bottom = 500; setup.bottom < 2000; setup.bottom += 20) {
+        Pages pages(Measures, 4);
+        for (CTrack* track : pages.song.GetTracks())
+            for (int i = 0; i < Measures && track != pages.track; ++i)
+                track->AddNote(nullptr, { .start = CLocation(i), .duration = 1920, .pitch = 74 });
+        pages.song.GetCurrentStaffArrangement()->SetPageSetup(nullptr, setup);
+        pages.LayOut();
+        const auto& staves = pages.score.GetPages().back()->GetLastSystem()->GetStaves();
+        for (std::size_t i = 2; i < staves.size(); ++i)
+            closest = std::min(closest, staves[i]->top - staves[i - 1]->top);
+    }
+    EXPECT_GE(closest, 8 * Space);
+}
+
 // Also when a window, where the user's breaks don't count, has shown the music in other lines.
 TEST(PageLayout, TheLastLinesShareTheMusicAgainInTheSameWay)
 {
