@@ -112,6 +112,21 @@ std::vector<KeyChange> TakeKeyEvents(CUndoManager* undo, const CTrack& track)
     return changes;
 }
 
+// Some programs give a transposing instrument the key that its player reads, over the notes that sound: these
+// are in the common key then.
+bool IsKeyAsRead(const std::vector<KeyChange>& own, const std::vector<KeyChange>& common,
+                 const CTrack& track)
+{
+    const auto getMeasure = [](const KeyChange& change) { return change.measure; };
+    if (!std::ranges::equal(own, common, {}, getMeasure, getMeasure))
+        return false;
+    const PitchClasses rates = RateKeys(*track.GetTrackList(), &track);
+    const auto rate = [&](const KeyChange& change) {
+        return rates[static_cast<std::size_t>((change.key.GetFifths() + 12) * 7 % 12)];
+    };
+    return rate(common.front()) > rate(own.front());
+}
+
 // Each key holds from its measure to the next one's.
 void SetKeys(CUndoManager* undo, CTrack& track, std::vector<KeyChange> changes)
 {
@@ -152,7 +167,8 @@ void SetKeySignaturesFromEvents(CSong& song, const CTranscriptionMode& mode)
     }
     auto keys = own.begin();
     for (CTrack* track : song.GetTracks()) {
-        SetKeys(undo, *track, keys->empty() ? *common : *keys);
+        SetKeys(undo, *track,
+                keys->empty() || IsKeyAsRead(*keys, *common, *track) ? *common : *keys);
         ++keys;
     }
 }

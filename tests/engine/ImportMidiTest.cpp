@@ -422,6 +422,7 @@ TEST(ImportMidi, KeysReachTheStaffThatTheyAreWrittenFor)
         { {}, -4, 1, FourNotes, { -4, 1 } }, { 3, {}, {}, FourNotes, { 3, 3 } },
         { {}, 2, {}, FourNotes, { 2, 2 } },  { {}, 0, 0, FourNotes, { 0, 0 } },
         { {}, 0, 0, gMajor, { 1, 1 } }, // C major by a program that knows no keys
+        { {}, 1, 3, gMajor, { 1, 1 } }, // what a clarinettist reads, over the notes that sound
     };
     for (const auto& c : cases) {
         MidiTrack conductor = music.conductor;
