@@ -190,20 +190,13 @@ const CPalette palette(Palette::Lyrics,
 
 // -- Where syllables are sung -----------------------------------------------------------------
 
-// Where a note begins, but not one of the lower voice, and where words stand already.
-bool CanSing(const NE::CTrackMeasureSlice& slice)
-{
-    return slice.GetPosition().IsRealPosition() &&
-           (slice.FindMark<NE::CEngraveLyric>() || slice.HasNoteInVoices(NE::TopVoices, true));
-}
-
 const NE::CTrackMeasureSlice* FindNeighbour(const NE::CTrack& track, const NE::CLocation& from,
                                             CLyricTool::Way way)
 {
     const bool forward = way == CLyricTool::Forward;
     const NE::CTrackMeasureSlice* slice =
         forward ? track.GetSliceAtOrAfter(from) : track.GetSliceAtOrBefore(from);
-    while (slice && (slice->GetLocation() == from || !CanSing(*slice)))
+    while (slice && (slice->GetLocation() == from || !NE::CanSing(*slice)))
         slice = forward ? track.GetNextSlice(slice) : track.GetPrevSlice(slice);
     return slice;
 }
