@@ -384,7 +384,8 @@ bool CBVDoc::SaveModified()
 
 bool CBVDoc::OnSaveDocument(const std::string& path)
 {
-    FinishTyping();
+    if (CMainFrame* frame = GetApp()->GetMainFrame())
+        frame->GetToolMgr().GetCurrentTool().StoreTyped();
     CSaveOptions options =
         static_cast<CBVDocManager*>(GetApp()->GetDocManager())->TakeSaveOptions();
     bool isExport = IsExport(path);

@@ -332,8 +332,11 @@ bool CMainFrame::PreTranslateMessage(const CKeyMessage& message)
 void CMainFrame::FinishTyping(const CCommand& next)
 {
     CTool& tool = m_tools->GetCurrentTool();
-    if (next.task == CCommand::Run && tool.IsTyping() &&
-        !tool.OnCmdMsg({ next.id, CCommand::Find }))
+    if (next.task != CCommand::Run || !tool.IsTyping() ||
+        tool.OnCmdMsg({ next.id, CCommand::Find }))
+        return;
+    const CCommandRow* row = FindCommand(next.id);
+    if (!row || !row->whileTyping)
         tool.FinishTyping();
 }
 

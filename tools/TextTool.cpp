@@ -378,6 +378,8 @@ void CTextTool::FinishTyping()
 
 NE::CNotation* CTextTool::StoreTyped()
 {
+    if (!m_editor)
+        return nullptr;
     const std::string text = ForSong(m_editor->GetText());
     if (m_typed.IsEmpty())
         StoreNew(text);

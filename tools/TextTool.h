@@ -76,6 +76,7 @@ public:
     // ---- Typing ---------------------------------------------------------------------------------
     bool IsTyping() const override { return m_editor; }
     void FinishTyping() override;
+    NE::CNotation* StoreTyped() override;
     void EndTextEntry(); // finishes the typing; if there is none, clears the selection
     CEditTextCtl* GetEditor() const { return m_editor; }
 
@@ -140,9 +141,6 @@ protected:
     using Ask = std::function<std::optional<std::string>(const std::string& text,
                                                          const NE::CFontDescription& font)>;
     void EditInDialog(const std::string& name, const Ask& ask);
-    // Stores what has been typed in the song, without ending the typing. Returns null if nothing
-    // has been typed yet.
-    NE::CNotation* StoreTyped();
     // Adds the text and selects it. Returns null if the song refused it or does not show it.
     NE::CNotation* AddToSong(const CNewText& made);
     std::vector<NE::CNotation*> GetTexts() const; // the selected texts of this tool's kind

@@ -124,6 +124,8 @@ struct CCommandRow
     // Runs without first finishing the pending work that CWinApp::BeforeInput finishes. Undo does
     // so.
     bool interrupts = false;
+    // What is being typed on the page stays open.
+    bool whileTyping = false;
     CCommandHandler<void> run = {};
     CCommandHandler<bool> enabled = {};      // if empty: enabled wherever `run` fits
     CCommandHandler<int> checked = {};       // 0 off, 1 on, 2 undecided

@@ -21,6 +21,7 @@ static const CCommands commands = {
       .text = "&Save",
       .keys = "Ctrl+S",
       .status = "Save the song",
+      .whileTyping = true,
       .run = &CDocument::OnFileSave },
     { .name = "SaveAs",
       .text = "Save &as...",

@@ -1,7 +1,9 @@
 #include "engine/engrave/marks/EngraveChordName.h"
 #include "engine/engrave/marks/EngraveLyric.h"
 #include "engine/engrave/marks/EngravePageText.h"
+#include "engine/model/SongFile.h"
 #include "engine/model/conductor/Conductor.h"
+#include "engine/model/tracks/TrackList.h"
 #include "engine/model/tracks/TrackLyrics.h"
 #include "engine/notation/VerticalMeasure.h"
 #include "engine/notation/marks/ChordName.h"
@@ -10,6 +12,7 @@
 #include "engine/notation/marks/MIText.h"
 #include "engine/notation/marks/PageText.h"
 #include "engine/notation/marks/RehearsalMark.h"
+#include "tests/TemporaryPath.h"
 #include "tests/ui/Answers.h"
 #include "tests/ui/SongInWindow.h"
 #include "tools/EditTextCtl.h"
@@ -20,6 +23,8 @@
 #include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+
+#include <fstream>
 
 namespace {
 
@@ -292,6 +297,30 @@ TEST_F(TextTools, TheEditorHasItsOwnUndoAndClipboard)
     HandleAllEvents();
     EXPECT_EQ(Texts<NE::CFreeText>(), "do");
     EXPECT_TRUE(NE::CMIText(*Shown<NE::CFreeText>()[0]).GetFontDescription().IsBold());
+}
+
+TEST_F(TextTools, TypingGoesOnAfterSavingAndZooming)
+{
+    const std::string path = TemporaryPath("typing.qsf");
+    std::ofstream(path) << "old";
+    view().GetSongDocument()->SetPathName(path, false);
+    Type("L");
+    ClickAt(Below(0));
+    Write("Hap");
+    frame().SendCommand("Save");
+    HandleAllEvents();
+    std::string error;
+    const NE::SongPtr saved = NE::LoadFromFile(path, {}, nullptr, error);
+    ASSERT_TRUE(saved) << error;
+    EXPECT_TRUE(NE::HasLyrics(*saved->GetTracks().GetLastTrack()));
+    std::filesystem::remove(path);
+
+    Write("p");
+    frame().SendCommand("ZoomIn");
+    HandleAllEvents();
+    Write("y day");
+    Press(Qt::Key_Return);
+    EXPECT_EQ(Texts<NE::CLyric>(), "Happy|day");
 }
 
 TEST_F(TextTools, AWindowThatClosesAsksAboutWhatIsJustTyped)

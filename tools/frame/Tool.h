@@ -16,6 +16,7 @@ struct CPlace;
 
 namespace NE {
 class CChord;
+class CNotation;
 class CNoteHead;
 class CStaff;
 }
@@ -128,6 +129,8 @@ public:
     virtual bool IsTyping() const { return false; }
     // Puts the typed text into the song. Called before anything else uses the song.
     virtual void FinishTyping() {}
+    // The same, but the typing goes on. Returns null if nothing has been typed yet.
+    virtual NE::CNotation* StoreTyped() { return nullptr; }
     // Returns the verse of the lyrics that is being edited, from 0; -1 for none in particular.
     virtual int GetEditedVerse() const { return -1; }
     // A page layout tool stays current until another palette is chosen. The handles of systems,
