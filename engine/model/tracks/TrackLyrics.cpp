@@ -431,12 +431,14 @@ bool SingsBetter(const LyricMatch& match, const LyricMatch& other, bool haveOneS
     return match.score > other.score;
 }
 
-// Many of its words stand at the same places and are others. The voices of a choir spell their words
-// differently, but begin them alike.
+// It begins at the same place, and many words there are others. The voices of a choir spell theirs
+// differently, but begin them alike; in a round they come in one after the other.
 bool IsAnotherVerse(const CTrack& track, const CTrack& words, const std::vector<Place>& lyrics,
                     int tolerance)
 {
     const std::vector<Place> present = CollectLyrics(track);
+    if (present.empty() || std::abs(present.front().tick - lyrics.front().tick) > tolerance)
+        return false;
     const auto places = FindSungNotes(lyrics, present, tolerance);
     const auto getBeginning = [](const CTrack& from, const CLocation& location) {
         const auto* lyric = from.GetSliceAtLocation(location)->FindMark<CEngraveLyric>();
