@@ -3,6 +3,7 @@
 #include "engine/model/parts/SongFont.h"
 #include "platform/graphics/QtDC.h"
 #include "settings/Settings.h"
+#include "settings/SongDefaults.h"
 #include "view/Program.h"
 #include "view/ScoreEdit.h"
 #include "view/SongForm.h"
@@ -227,7 +228,8 @@ static void AskForTextFonts(CBVView& view)
         // The size of the default font is that of the music, which has its own dialog.
         [&] { return shown != 0 && !current().isDefault; });
     form.OnOK([&](CUndoManager* undo) {
-        StoreChoice(undo, song, [&] { KeepForNewSongs(fonts, before, song); });
+        if (IsForNewSongsToo(song))
+            StoreChoice(undo, song, [&] { KeepForNewSongs(fonts, before, song); });
     });
     form.EditLive([&](CUndoManager* undo) {
         if (fonts.all == before.all) // another kind of text is shown
