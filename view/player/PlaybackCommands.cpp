@@ -93,7 +93,7 @@ static const CCommands commands = {
       .picture = "@media-playback-stop",
       .status = "Stop playing",
       .run = [] { Player().Stop(); },
-      .enabled = Plays },
+      .enabled = [] { return GetProgram()->GetPlayerView() != nullptr; } }, // also another song
     { .name = "FastForward",
       .text = "Fast forward",
       .picture = "@media-seek-forward",

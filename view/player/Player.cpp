@@ -293,9 +293,9 @@ bool CPlayer::PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick
 
 void CPlayer::StartOrStopPlayback(CBVView& view)
 {
-    if (IsPlaying() || IsPractising())
+    if (m_view == &view)
         Stop();
-    else
+    else // another song that sounds makes way
         Play(view, view.GetPlaybackStart());
 }
 
