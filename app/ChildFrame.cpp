@@ -19,7 +19,7 @@ static const CCommands commands = {
 bool CChildFrame::OnClose()
 {
     auto* view = dynamic_cast<CBVView*>(GetActiveView());
-    if (view && view->isPrinting &&
+    if (view && !view->stillPicture.isNull() &&
         AfxMessageBox("Printing is in progress for this score.\nClosing this window may cause the "
                       "printing to "
                       "fail.\n\nDo you still wish to close this window? (Not recommended.)",

@@ -12,6 +12,8 @@
 #include "view/SongDocument.h"
 #include "view/SongForm.h"
 
+#include <QScopedValueRollback>
+
 #include <algorithm>
 
 // What the score shows of its song, and on what paper.
@@ -162,9 +164,8 @@ static void SetUpPrinting()
 
 static void Print(CBVView& view)
 {
-    view.isPrinting = true;
+    const QScopedValueRollback still(view.stillPicture, view.viewport()->grab());
     PrintScore(*view.GetSong(), &view);
-    view.isPrinting = false;
 }
 
 static std::vector<NE::CStaffArrangement*> GetNamedParts(CBVView& view)
@@ -189,9 +190,8 @@ static void AskForPartsAndPrint(CBVView& view)
                  "Unselect All Parts");
     if (!form.Ask() || chosen.empty())
         return;
-    view.isPrinting = true;
+    const QScopedValueRollback still(view.stillPicture, view.viewport()->grab());
     PrintParts(*view.GetSong(), chosen, &view, [&] { AskAboutNewStaves(view); });
-    view.isPrinting = false;
 }
 
 // -- Commands ---------------------------------------------------------------------------------

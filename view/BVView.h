@@ -12,6 +12,7 @@
 #include <QAbstractScrollArea>
 #include <QElapsedTimer>
 #include <QImage>
+#include <QPixmap>
 #include <QRegion>
 
 #include <functional>
@@ -155,7 +156,8 @@ public:
         std::string track, position;
     };
     PositionTexts GetPositionTexts() const;
-    bool isPrinting = false;
+    // What shows while the song is printed: meanwhile its current part may be another one.
+    QPixmap stillPicture = {};
 
     void InvalidateScore();
     void OnPaletteChanged(); // two palettes grey the music
