@@ -195,15 +195,26 @@ public:
     }
 
     void Title() { Add("<songtitle>", 200, true, FirstPage, CEngravePageText::Centred, true, -80); }
-    void Author()
+    // Who wrote the words stands at the left, and who arranged the music below who composed it.
+    void Name(SongText which)
     {
-        Add(m_song.GetText(SongText::MusicAuthor), 100, false, FirstPage, CEngravePageText::AtRight,
-            true, -38);
-    }
-    void Copyright()
-    {
-        Add(m_song.GetText(SongText::Copyright), 80, false, FirstPage, CEngravePageText::Centred,
-            false, 10);
+        constexpr struct
+        {
+            SongText which;
+            int size, justification;
+            bool fromTop;
+            int hundredthsOfInch;
+        } places[] = {
+            { SongText::MusicAuthor, 100, CEngravePageText::AtRight, true, -38 },
+            { SongText::Arranger, 100, CEngravePageText::AtRight, true, -22 },
+            { SongText::Lyricist, 100, CEngravePageText::AtLeft, true, -38 },
+            { SongText::Copyright, 80, CEngravePageText::Centred, false, 10 },
+        };
+        for (const auto& place : places) {
+            if (place.which == which)
+                Add(m_song.GetText(which), place.size, false, FirstPage, place.justification,
+                    place.fromTop, place.hundredthsOfInch);
+        }
     }
     void PageNumber()
     {
@@ -251,8 +262,8 @@ void AddDefaultPageTexts(CSong& song, bool keepsMargins)
 
     CPageTextMaker texts(song);
     texts.Title();
-    texts.Author();
-    texts.Copyright();
+    texts.Name(SongText::MusicAuthor);
+    texts.Name(SongText::Copyright);
     texts.PageNumber();
 }
 
@@ -285,9 +296,6 @@ void ShowChangedSongText(CSong& song, SongText which, const std::string& before)
             text->SetText(song.GetUndoManager(), song.GetText(which));
         return;
     }
-    if (which == SongText::MusicAuthor)
-        CPageTextMaker(song).Author();
-    else if (which == SongText::Copyright)
-        CPageTextMaker(song).Copyright();
+    CPageTextMaker(song).Name(which);
 }
 }

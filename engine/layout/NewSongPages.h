@@ -27,7 +27,7 @@ void AddDefaultPageTexts(CSong& song, bool keepsMargins = false);
 // The same as the template has them, with its margins: the places and fonts are the template's, the
 // author and the copyright are the song's own.
 void AddPageTextsLike(CSong& song, const CSong& source);
-// After the user has changed the author or the copyright: puts the new text into the page text that
-// showed the old one, or adds a page text if there is none.
+// After the user has changed a name or the copyright: puts the new text into the page text that showed the
+// old one, or adds a page text if there is none.
 void ShowChangedSongText(CSong& song, SongText which, const std::string& before);
 }
