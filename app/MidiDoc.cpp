@@ -122,6 +122,7 @@ void CMidiDoc::ReportOpenError(const std::string& path, bool transcribing, bool 
                       "restrictions at the web site that it comes from.");
     else
         AfxMessageBox("File " + path + " cannot be opened.\n\n" + text);
+    RestoreStatusPrompt();
 }
 
 void CMidiDoc::SetPathName(const std::string& path, bool addToRecentFiles)

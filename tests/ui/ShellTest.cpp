@@ -206,19 +206,19 @@ TEST_F(Shell, DamagedFilesGiveOneMessageAndNoWindow)
     Setting::UseInternalBrowser.Set(false); // it would show the web page
     struct
     {
-        const char *name, *content, *message, *status;
+        const char *name, *content, *message;
     } cases[] = {
-        { "a.qsf", "not a song", "could not be read according to the expected format", "Ready" },
-        { "b.mid", "not a song", "cannot be opened", "missing MThd" },
-        { "c.mid", "<!doctype html><html>", "web page", "missing MThd" },
-        { "d.mid", nullptr, "cannot be found", "Ready" },
+        { "a.qsf", "not a song", "could not be read according to the expected format" },
+        { "b.mid", "not a song", "missing MThd" },
+        { "c.mid", "<!doctype html><html>", "web page" },
+        { "d.mid", nullptr, "cannot be found" },
     };
     for (auto& c : cases) {
         messages.clear();
         app->GetMainFrame()->GetStatusBar()->RestorePrompt();
         EXPECT_FALSE(Open(c.content ? Write(c.name, c.content) : Path(c.name))) << c.name;
         EXPECT_NE(messages.find(c.message), std::string::npos) << c.name << messages;
-        EXPECT_NE(Status().find(c.status), std::string::npos) << c.name << Status();
+        EXPECT_EQ(Status(), "Ready") << c.name; // the next song has no error
     }
     EXPECT_EQ(app->GetMainFrame()->CountScoreViews(), 0);
 }
