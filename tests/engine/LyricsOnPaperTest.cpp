@@ -58,18 +58,9 @@ TEST(LyricsOnPaper, DoNotTouchAndHaveHyphensBetweenTheirSyllables)
     Music music(notes.c_str(), CommonTime, 0, 40);
     ImportLyricsText(*music.track, nullptr, "Schlaft, himm- li- scher strengths in- deed", {},
                      CLocation(1));
-    const auto layOut = [&] {
-        music.Engrave();
-        music.score.StartLayout({ .pageView = true });
-        music.score.LayOutAll();
-        return music.score.GetPage(0)->GetFirstSystem()->GetLastMeasureNumber();
-    };
-    const int last = layOut();
+    music.LayOut();
     ExpectWordsApart(music);
-    music.song.GetConductor()->GetConductorMeasure(last + 1)->SetLayoutMark(
-        nullptr, music.song.GetCurrentStaffArrangement(),
-        CConductorMeasureLayoutItem::KeepMeasureWithPrevious, true);
-    ASSERT_EQ(layOut(), last + 1);
+    music.PressFirstLine();
     ExpectWordsApart(music);
 }
 

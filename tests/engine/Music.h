@@ -1,5 +1,6 @@
 #pragma once
 #include "engine/engrave/EngraveSong.h"
+#include "engine/layout/System.h"
 #include "engine/layout/drawing/NotateDC.h"
 #include "engine/model/conductor/Conductor.h"
 #include "engine/model/tracks/TrackList.h"
@@ -7,6 +8,8 @@
 #include "engine/notation/Score.h"
 #include "platform/graphics/Picture.h"
 #include "tests/engine/NoteWriter.h"
+
+#include <gtest/gtest.h>
 
 #include <string>
 
@@ -33,6 +36,26 @@ public:
     {
         CNoteWriter::Explained([&] { EngraveSong(score, dc, request); });
         song.ClearEngravingMarks();
+    }
+    void LayOut()
+    {
+        Engrave();
+        score.StartLayout({ .pageView = true });
+        score.LayOutAll();
+    }
+    // The first line takes in a measure more than fits. Returns the number of that measure.
+    int PressFirstLine()
+    {
+        const auto getLast = [&] {
+            LayOut();
+            return score.FindSystemOfMeasure(0)->GetLastMeasureNumber();
+        };
+        const int added = getLast() + 1;
+        song.GetConductor()->GetConductorMeasure(added)->SetLayoutMark(
+            nullptr, song.GetCurrentStaffArrangement(),
+            NE::CConductorMeasureLayoutItem::KeepMeasureWithPrevious, true);
+        EXPECT_EQ(getLast(), added);
+        return added;
     }
     std::string Text() const { return ToText(score, track); }
     // One measure, without its number, signatures and the like.
