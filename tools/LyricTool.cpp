@@ -98,6 +98,8 @@ protected:
 private:
     std::vector<NE::CLyric*> GetLyrics() const { return GetSelection().Collect<NE::CLyric>(); }
     bool ChangeVerse(int by);
+    std::pair<NE::CTrack*, NE::CLocation> GetPlace() const;
+    void UndoBefore();
     void TypeAt(NE::CTrack& track, const NE::CLocation& location);
 
     int m_verse = 0; // the line that is worked on
@@ -269,14 +271,17 @@ void CLyricTool::TypeAt(NE::CTrack& track, const NE::CLocation& location)
         TypeNew({ .track = &track, .location = location }, m_verse);
 }
 
+// Where one types, or has typed last.
+std::pair<NE::CTrack*, NE::CLocation> CLyricTool::GetPlace() const
+{
+    if (const auto lyrics = GetLyrics(); !lyrics.empty() && !(IsTyping() && m_typed.IsEmpty()))
+        return { lyrics.front()->GetTrack(), lyrics.front()->GetLocation() };
+    return { m_new.track, m_new.location };
+}
+
 void CLyricTool::Advance(Way way)
 {
-    NE::CTrack* track = m_new.track;
-    NE::CLocation from = m_new.location;
-    if (const auto lyrics = GetLyrics(); !lyrics.empty() && !(IsTyping() && m_typed.IsEmpty())) {
-        track = lyrics.front()->GetTrack();
-        from = lyrics.front()->GetLocation();
-    }
+    const auto [track, from] = GetPlace();
     FinishTyping(); // what was left empty is gone now
     const NE::CTrackMeasureSlice* next = FindNeighbour(*track, from, way);
     if (next)
@@ -292,6 +297,25 @@ void CLyricTool::FinishTyping()
     if (IsTyping())
         m_verse = GetEditor()->GetCaretLine();
     CTextTool::FinishTyping();
+}
+
+// Whoever takes back the syllable before types it anew.
+void CLyricTool::UndoBefore()
+{
+    const auto [track, from] = GetPlace();
+    FinishTyping();
+    const NE::CTrackMeasureSlice* neighbour = FindNeighbour(*track, from, Back);
+    const NE::CLocation before = neighbour ? neighbour->GetLocation() : from;
+    const auto getWords = [&, track = track] {
+        const NE::CTrackMeasureSlice* slice = track->GetSliceAtLocation(before);
+        const auto* lyric = slice ? slice->FindMark<NE::CEngraveLyric>() : nullptr;
+        return lyric ? lyric->GetText() : std::string();
+    };
+    const std::string words = getWords();
+    GetView()->SendCommand("Undo");
+    const bool isStaffThere = GetView()->GetScore()->FindRow(track);
+    if (isStaffThere && getWords() != words)
+        TypeAt(*track, before);
 }
 
 void CLyricTool::Hyphenate()
@@ -325,6 +349,11 @@ bool CLyricTool::OnTypedKey(const CKeyMessage& message)
         return true;
     }
     CEditTextCtl& editor = *GetEditor();
+    if (message.control && !message.shift && message.key == 'Z' &&
+        !editor.document()->isUndoAvailable()) {
+        UndoBefore();
+        return true;
+    }
     const bool isBlank =
         m_typed.IsEmpty() && editor.GetText().find_first_not_of('\n') == std::string::npos;
     if (isBlank && !message.shift && (message.key == VK_LEFT || message.key == VK_RIGHT))
