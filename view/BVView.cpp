@@ -228,7 +228,10 @@ void CBVView::EnlargeSmallMusic()
 void CBVView::ReLayOutView()
 {
     ReLayOutPages();
-    if (m_score && m_score->GetMeasureCount() > 0)
+    if (!m_score || m_score->GetMeasureCount() == 0)
+        return;
+    verticalScrollBar()->setValue(0); // the top of the page, with its title, if that will do
+    if (!IsPlaceInSight())
         GoToMeasure(GetCurrentMeasure());
     ScrollToSelection();
 }
