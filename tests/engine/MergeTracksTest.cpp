@@ -62,6 +62,8 @@ TEST(MergeTracks, WritesWhatWasOnTwoStaves)
         { "2c' 2r", "2r 2c", "2 C5 v, 2 C4 ^" },
         // What both play is written once.
         { "4g 4a 2b", "4g 4f 2d", "4 G4 ^, 4 F4 A4 ^, 2 D4 B4 ^" },
+        { "8a 8e 4g 2f", "8e 8e 2d 4d",
+          "8 A4 ^[, 8 E4 ^], 4 G4 ^, 2 F4 ^ // 8 E4 v, 8 (r), 2 D4 v, 4 D4 v" },
     };
     for (auto& c : cases) {
         TwoStaves music(c.upper, c.lower);
