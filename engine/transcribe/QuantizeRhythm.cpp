@@ -256,16 +256,21 @@ std::int64_t CNoteClusterArray::SplitSpan(const Span& span)
     return cost + QuantizeSpan(second);
 }
 
-// How far the playing is off the pattern, times its weight.
+// How far the playing is off the pattern, times its weight. In swing a lone eighth off the beat may come as
+// late as a sixteenth before the next one.
 std::int64_t CNoteClusterArray::GetCost(const Span& span, int first, int count,
                                         const RhythmPattern& pattern) const
 {
+    const bool swings = m_options->evensOutSwing && count == 1 && span.length == Quarter;
     std::int64_t error = 0;
     for (int i = 0; i < count; ++i) {
         const int position = pattern.positions[i] * span.length / PatternLength;
         const int expected = static_cast<int>(static_cast<std::int64_t>(position) *
                                               (span.endTime - span.startTime) / span.length);
-        error += std::abs(expected - (m_clusters[first + i].time - span.startTime));
+        int late = m_clusters[first + i].time - span.startTime - expected;
+        if (swings && position == Eighth)
+            late -= std::clamp(late, 0, Sixteenth);
+        error += std::abs(late);
     }
     return error * pattern.weight;
 }

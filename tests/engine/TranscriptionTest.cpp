@@ -914,6 +914,12 @@ TEST(Transcription, SwingReadsUnevenEighthsAsEven)
 {
     const auto file = Performance({ "72@0-320 74@320-480 72@480-800 74@800-960" }, 2, 4).File();
     EXPECT_EQ(Transcription(file, "Swing").Measure(0), "8 C5 v[, 8 D5 v], 8 C5 v[, 8 D5 v]");
+    // Also those that stand alone, however late they come.
+    for (const char* notes :
+         { "72@0-480 72@800-1440 72@1760-1920", "72@0-480 72@840-1440 72@1800-1920" })
+        EXPECT_EQ(Transcription(Performance({ notes }).File(), "Swing").Measure(0),
+                  "4 C5 v, 8 r, 8 C5~ v, 4 C5 v, 8 r, 8 C5 v")
+            << notes;
 }
 
 TEST(MidiFile, PlaysTheSameAfterItWasOpenedAndSaved)
