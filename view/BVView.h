@@ -53,12 +53,13 @@ public:
     // The user is at one place in the music, and the page that holds it is shown. An edit, a zoom or the
     // other kind of view makes the pages anew, but never moves the place. Only the user does: he turns the
     // page (to its top), clicks, goes on to the next note, scrolls away, or changes what is selected on
-    // another page. Undo and redo lead back to where he was when he made the edit.
+    // another page. Undo and redo lead back to the page where he was when he made the edit.
     NE::CPage* GetCurrentPage() const; // null while it is being laid out
     int GetCurrentMeasure() const { return m_place.Get().measure; }
     void SetCurrentMeasure(int measure);
     // Before an edit or another kind of view: who has scrolled away from the place is at what he sees.
     void StayWhereScrolled();
+    bool IsOnPage(int first, int last) const; // some of these measures
     // Before a change of these measures: turns to the first, unless the page shows some of them.
     void ShowMeasures(int first, int last);
     // The same for what is selected. Also scrolls, if none of it is in sight.

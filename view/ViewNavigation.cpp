@@ -73,10 +73,15 @@ void CBVView::ScrollToPlace()
     ScrollToSelection(); // it may be on a lower staff
 }
 
-void CBVView::ShowMeasures(int first, int last)
+bool CBVView::IsOnPage(int first, int last) const
 {
     const NE::CPage* page = GetCurrentPage();
-    if (!page || first > page->GetLastMeasureNumber() || last < page->GetFirstMeasureNumber())
+    return page && first <= page->GetLastMeasureNumber() && last >= page->GetFirstMeasureNumber();
+}
+
+void CBVView::ShowMeasures(int first, int last)
+{
+    if (!IsOnPage(first, last))
         GoToMeasure(first);
 }
 

@@ -24,11 +24,13 @@ public:
     {
     }
 
-    // Undo and redo both lead to where the edit was made. The view lays the score out afterwards.
+    // Undo and redo both lead to the page where the edit was made. The view lays the score out afterwards.
     void Apply(CUndoObj& object) override
     {
         CBVView& view = static_cast<CViewUndoState&>(object).GetView();
-        view.SetCurrentMeasure(m_measure);
+        view.StayWhereScrolled();
+        if (!view.IsOnPage(m_measure, m_measure))
+            view.SetCurrentMeasure(m_measure);
         view.GetRegion().Set(m_region);
         NE::CSelectedNotationList& selection = view.GetScore()->GetSelection();
         selection.RemoveAll();

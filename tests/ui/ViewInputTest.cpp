@@ -385,6 +385,19 @@ TEST_F(ViewInput, WhatIsSelectedStaysInSightAsTheViewChanges)
     }
 }
 
+TEST_F(ViewInput, UndoLeavesThePageAsItIsScrolled)
+{
+    OpenPages();
+    view().SendCommand("PageView");
+    QScrollBar& bar = *view().verticalScrollBar();
+    bar.setValue(bar.maximum());
+    view().Edit("Title", [&](CUndoManager* undo) { view().GetSong()->SetTitle(undo, "Air"); });
+    EXPECT_EQ(bar.value(), bar.maximum());
+    bar.setValue(0);
+    view().SendCommand("Undo");
+    EXPECT_EQ(bar.value(), 0);
+}
+
 TEST_F(ViewInput, PageViewShowsTheTopOfThePageWithAPlaceNearIt)
 {
     OpenPages();
