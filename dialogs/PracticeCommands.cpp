@@ -188,6 +188,8 @@ static void AskForPageTurn(CBVView& view)
     double quarters = (before ? before : Setting::ProposedPageTurnAnticipation.Get()) / Quarter;
     CSongForm form(song, "Page Turn Anticipation");
     form.Number("Turn the page early by", quarters, { 0, 16, "quarter notes", 2 });
+    if (before == 0) // what the field shows is a proposal
+        form.Note([] { return "So far it turns when the music gets there."; });
     if (!form.Ask())
         return;
     const int ticks = int(quarters * Quarter);
