@@ -105,6 +105,7 @@ private:
 
     std::string GetText(const CInstruction& instruction, int col) const;
     bool IsTaken(int measure, int pass) const;
+    static bool IsEnd(const std::string& text);
 
     CInstructions& m_instructions;
     const int m_firstNumber, m_lastNumber; // of the measures
@@ -192,10 +193,15 @@ static std::optional<int> ReadNumber(const std::string& text, int first, int las
     return isNumber && number >= first && number <= last ? std::optional(number) : std::nullopt;
 }
 
+bool CInstructionGrid::IsEnd(const std::string& text)
+{
+    return QString::fromStdString(text).compare(End, Qt::CaseInsensitive) == 0;
+}
+
 std::optional<std::string> CInstructionGrid::OnValidateCell(int row, int col,
                                                             const std::string& text)
 {
-    if (col == Reason || (col == GoTo && (text.empty() || text == End)))
+    if (col == Reason || (col == GoTo && (text.empty() || IsEnd(text))))
         return {};
     if (col == Time) {
         const auto pass = ReadNumber(text, 1, MostPasses);
@@ -209,7 +215,8 @@ std::optional<std::string> CInstructionGrid::OnValidateCell(int row, int col,
     if (ReadNumber(text, m_firstNumber, m_lastNumber))
         return {};
     return "There is no such measure. The song has measures " + std::to_string(m_firstNumber) +
-           " to " + std::to_string(m_lastNumber) + ".";
+           " to " + std::to_string(m_lastNumber) + "." +
+           (col == GoTo ? " Type \"end\" where playing ends." : "");
 }
 
 bool CInstructionGrid::StoreCellStyle(int row, int col, const CGridStyle& style, CGridStyle::Mode)
@@ -232,7 +239,7 @@ bool CInstructionGrid::StoreCellStyle(int row, int col, const CGridStyle& style,
     } else if (col == GoTo) {
         edited.target.reset();
         if (!text.empty())
-            edited.target = text == End ? int(NE::CBranchInstruction::EndOfSong)
+            edited.target = IsEnd(text) ? int(NE::CBranchInstruction::EndOfSong)
                                         : std::stoi(text) - m_firstNumber;
     } else {
         edited.reason = text;

@@ -52,6 +52,9 @@ TEST_F(RepeatInstructions, PlayAPassageThreeTimesWithAnotherEnding)
         EXPECT_EQ(order(), "1–8, 1–8, 1–10");
         Fill(grid, 3, "6 3 9 "); // the third time
         EXPECT_EQ(order(), "1–8, 1–8, 1–6, 9–10");
+        Fill(grid, 4, "9 1 End ");
+        EXPECT_EQ(order(), "1–8, 1–8, 1–6, 9");
+        Field<QPushButton>(dialog, "Remove").click();
         Fill(grid, 4, "11 ");
         EXPECT_EQ(messages, "There is no such measure. The song has measures 1 to 10.\n");
         messages.clear();
