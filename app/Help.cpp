@@ -18,6 +18,7 @@
 #include <QMenu>
 #include <QPointer>
 #include <QRegularExpression>
+#include <QScrollBar>
 #include <QTextBrowser>
 #include <QToolButton>
 #include <QWindow>
@@ -279,6 +280,8 @@ public:
         if (anchor.isEmpty())
             return;
         m_text->scrollToAnchor(anchor);
+        constexpr int Above = 16; // what is exactly at the edge would be cut off in a table
+        m_text->verticalScrollBar()->setValue(m_text->verticalScrollBar()->value() - Above);
     }
 
 private:
