@@ -88,6 +88,29 @@ std::optional<int> UsualValueOf(int controller)
 // The same for the registered parameters: range of the pitch bend, fine tuning and coarse tuning.
 constexpr int UsualParameters[] = { 2, 64, 64 };
 
+// A loop that begins within a repeat and ends behind it is played as the last time, with the ending that
+// leads on.
+CBranchWalker FindPassesOfLoop(CConductor& conductor, int startTick, int endTick)
+{
+    const int first = conductor.TicksToLocation(startTick).measure;
+    const int last = conductor.TicksToLocation(endTick - 1).measure;
+    CBranchWalker walker, passes;
+    bool isInLoop = false;
+    for (int measure = 0; measure < conductor.GetMeasureCount();) {
+        if (measure == first && !std::exchange(isInLoop, true))
+            passes = walker;
+        if (measure == last && isInLoop)
+            return passes;
+        const CBranchInstruction* taken = walker.NextBranchInstruction(conductor, measure);
+        const int next =
+            taken && taken->target != CBranchInstruction::GoOn ? taken->target : measure + 1;
+        if (next <= measure && conductor.LocationToTicks(CLocation(next)) < startTick)
+            isInLoop = false;
+        measure = next;
+    }
+    return CBranchWalker(first); // the music never goes that way
+}
+
 }
 
 CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
@@ -113,7 +136,10 @@ CPlaybackContext::CPlaybackContext(CSong& song, CMidiDeviceConfig& config,
     m_measure = conductor.TicksToLocation(m_from).measure;
     m_passStart = m_lastBeat = start;
     if (!m_options.passes)
-        m_options.passes.emplace(conductor.TicksToLocation(options.startTick).measure);
+        m_options.passes =
+            options.loopStartTick
+                ? FindPassesOfLoop(conductor, options.loopStartTick, m_options.endTick)
+                : CBranchWalker(conductor.TicksToLocation(options.startTick).measure);
     m_walker = *m_options.passes;
     AddPlayers();
 }
