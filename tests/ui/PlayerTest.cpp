@@ -307,8 +307,10 @@ TEST_F(Player, LoopsGetFasterAndTheTempoComesBack)
     view->practice.firstPercent = view->practice.lastPercent = 200;
     view->practice.SetRange(*view->GetSong(), NE::CLocation(1), {});
     player().Practise(*view);
+    player().SetTempoPercent(250); // in the first loop, for both
     int runs = 0;
     for (bool played = false; player().IsPractising() && runs < 9; QTest::qWait(5)) {
+        EXPECT_EQ(player().GetTempoPercent(), 250);
         // Half a measure: a busy machine may pass over a single beat.
         const bool ends = view->GetPlaybackPosition() >= NE::CLocation(1, 960);
         runs += ends && !played;

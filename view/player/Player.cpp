@@ -500,7 +500,10 @@ void CPlayer::StartPracticeLoop()
     const CPracticeLoop& practice = view.practice;
     const NE::CSong& song = *view.GetSong();
     const std::optional<NE::CLocation> to = practice.GetTo(song);
-    SetTempoPercent(practice.GetPercent(m_loop));
+    // Whoever changed the tempo of the last loop keeps that for the next ones.
+    const int changed = m_loop > 0 ? m_tempoPercent - m_loopPercent : 0;
+    m_loopPercent = practice.GetPercent(m_loop);
+    SetTempoPercent(m_loopPercent + changed);
     if (!PlayFromTick(view, practice.GetFrom(song),
                       to ? song.GetConductor()->LocationToTicks(*to) : NE::CConductor::SongEndTick))
         return StopPractice();

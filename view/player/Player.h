@@ -107,5 +107,6 @@ private:
     int m_loop = -1; // the loop that is playing or comes next; below 0: not practising
     int m_countDown = 0;
     int m_percentBefore = 100;
+    int m_loopPercent = 100; // of the last loop, as it was set up
     QTimer m_second;
 };
