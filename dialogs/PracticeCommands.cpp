@@ -285,11 +285,10 @@ static const CCommands commands = {
       .run = SetUpPractice },
     { .name = "StartPractice",
       .text = "Start pra&ctice",
-      .keys = "Alt+Space",
+      .keys = "Ctrl+Space",
       .status = "Repeat what the practice setup says; Space ends it",
       .run = [](CBVView& view) { Player().Practise(view); } },
-    { .name = "StartPractice",
-      .keys = "Ctrl+Space" }, // many desktops keep the other for themselves
+    { .name = "StartPractice", .keys = "Alt+Space" }, // many desktops keep it for themselves
     { .name = "PracticeLoopAtPreviousMark",
       .text = "Set practice loop at pre&vious rehearsal mark",
       .letters = "qppr",
