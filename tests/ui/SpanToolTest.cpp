@@ -327,6 +327,23 @@ TEST_F(SpanTools, ASlurToTheNextNoteStaysInItsVoice)
     EXPECT_EQ(Ends(*Spans()[0]), "1:1 1:3");
 }
 
+TEST_F(SpanTools, ASlurThatIsExtendedByMeasuresStaysInItsVoice)
+{
+    Play({ "76@0-960 77@960-1920 60@0-480 62@480-960 64@960-1440 65@1440-1920 "
+           "79@1920-3840 60@1920-2400 62@2400-2880 64@2880-3360 65@3360-3840 "
+           "76@3840-5760" });
+    Take("Slurs");
+    Drag(Where(*Chords()[0]) - QPoint(0, 20), Where(*Chords()[0]) - QPoint(0, 20));
+    ASSERT_EQ(Spans().size(), 1u);
+    const auto move = [&](const char* command) {
+        frame().SendCommand(FindCommand(std::string(command))->id);
+        return Ends(*Spans()[0]);
+    };
+    EXPECT_EQ(move("EndToNextMeasure"), "1:1 2:1"); // only the lower voice has a note on beat 2
+    EXPECT_EQ(move("EndToPreviousMeasure"), "1:1 1:3");
+    EXPECT_EQ(move("StartToNextMeasure"), "1:1 1:3"); // not past the end
+}
+
 TEST_F(SpanTools, AnOctaveLineLetGoOnTheBarlineLeavesTheNextNoteOut)
 {
     Take("Octaves");
