@@ -202,10 +202,24 @@ NE::CChord* CPlace::FindChord() const
         return std::pair(std::max({ all.left - point.x, point.x - all.right, 0 }),
                          std::max({ own.top - point.y, point.y - own.bottom, 0 }));
     };
-    const auto chords =
-        NE::CollectDescendents<NE::CChord>(*staff.GetMeasure(location.measure), false);
-    const auto nearest = std::ranges::min_element(chords, {}, distance);
-    return nearest != chords.end() ? *nearest : nullptr;
+    const auto findIn = [&](const NE::CStaff& where) -> NE::CChord* {
+        const auto chords =
+            NE::CollectDescendents<NE::CChord>(*where.GetMeasure(location.measure), false);
+        const auto nearest = std::ranges::min_element(chords, {}, distance);
+        return nearest != chords.end() ? *nearest : nullptr;
+    };
+    const auto isNearer = [&](const NE::CChord* chord, const NE::CChord* than) {
+        const auto [x, y] = distance(chord);
+        const auto [thanX, thanY] = distance(than);
+        return std::max(x, y) < std::max(thanX, thanY);
+    };
+    NE::CChord* found = findIn(staff);
+    for (const auto& other : staff.GetSystem()->GetStaves()) {
+        NE::CChord* chord = found && other->IsShown() ? findIn(*other) : nullptr;
+        if (chord && isNearer(chord, found)) // on ledger lines near this staff
+            found = chord;
+    }
+    return found;
 }
 
 int CPlace::GetHeight() const { return point.y - staff.GetAbsolutePosition().y; }

@@ -180,8 +180,8 @@ struct CPlace
 {
     static std::optional<CPlace> At(CBVView& view, CPoint point); // logical units of the page
 
-    // Returns the chord or rest of this staff and measure that is nearest to the point. Null if there is
-    // neither.
+    // Returns the chord or rest of this staff and measure that is nearest to the point, or a nearer one of
+    // another staff. Null if this staff has neither.
     NE::CChord* FindChord() const;
     int GetHeight() const; // of the point, below the staff's top line
     int GetOffset() const; // to the right of the location
