@@ -4,6 +4,7 @@
 #include "engine/model/tracks/TrackMeasureSliceVoice.h"
 #include "engine/model/values/Error.h"
 #include "engine/notation/Chord.h"
+#include "engine/notation/NoteHead.h"
 #include "engine/notation/Score.h"
 #include "engine/notation/marks/Slur.h"
 #include "tools/SpanningObjectTool.h"
@@ -106,10 +107,14 @@ const CPalette palette(Palette::Slurs, { "SlurAcrossNotes", "SlurToNextNote", "A
 NE::CEngraveSpanningObject* CSlurTool::Make(CUndoManager* undo, const CPlace& place)
 {
     NE::CScore& score = *place.view.GetScore();
-    if (m_way == AcrossNotes) { // where the user points says on which side it goes
+    if (m_way == AcrossNotes) {
+        // On a note of two voices it goes on the side of that voice, else where the user points.
         constexpr int MiddleLine = 4;
-        const NE::CSlur* slur = score.CreateSlur(undo, place.track, place.location,
-                                                 place.GetHeight(), place.step < MiddleLine);
+        const int voice = place.noteHead ? place.noteHead->GetVoice() : NE::SingleVoice;
+        const bool above =
+            voice == NE::SingleVoice ? place.step < MiddleLine : voice == NE::UpperVoice;
+        const NE::CSlur* slur =
+            score.CreateSlur(undo, place.track, place.location, place.GetHeight(), above);
         return slur ? slur->GetEngraveSlur() : nullptr;
     }
     const NE::CChord* chord =

@@ -327,6 +327,35 @@ TEST_F(SpanTools, ASlurToTheNextNoteStaysInItsVoice)
     EXPECT_EQ(Ends(*Spans()[0]), "1:1 1:3");
 }
 
+// Where the other voice has notes on the same beats.
+TEST_F(SpanTools, ASlurBelongsToTheVoiceThatIsClicked)
+{
+    Play({ "67@0-960 69@960-1920 60@0-480 62@480-960 64@960-1440 65@1440-1920" });
+    const auto head = [&](int position, int voice) {
+        const NE::CTrack* track = view().GetSong()->GetTracks()[1];
+        return Where(*view()
+                          .GetScore()
+                          ->FindChord(track, 0, NE::CSlice(position), voice)
+                          ->GetFirstNoteHead());
+    };
+    const auto heightOf = [&] { return As<NE::CSlur>(Spans()[0])->GetAllValues().startHeight; };
+    Take("Slurs");
+    Drag(head(0, NE::LowerVoice), head(960, NE::LowerVoice));
+    ASSERT_EQ(Spans().size(), 1u);
+    EXPECT_FALSE(As<NE::CSlur>(Spans()[0])->IsAbove());
+    const int below = heightOf();
+    view().SendCommand("Undo");
+    Drag(head(0, NE::UpperVoice), head(960, NE::UpperVoice));
+    ASSERT_EQ(Spans().size(), 1u);
+    EXPECT_TRUE(As<NE::CSlur>(Spans()[0])->IsAbove());
+    const int above = heightOf();
+    // On the other side it belongs to the other voice.
+    Type("b");
+    EXPECT_EQ(heightOf(), below);
+    Type("a");
+    EXPECT_EQ(heightOf(), above);
+}
+
 TEST_F(SpanTools, ASlurThatIsExtendedByMeasuresStaysInItsVoice)
 {
     Play({ "76@0-960 77@960-1920 60@0-480 62@480-960 64@960-1440 65@1440-1920 "

@@ -577,8 +577,8 @@ void CSlur::OnEndMove(CUndoManager* undo, CNotateDC&, int handle)
 void CSlur::FitToNotes(CUndoManager* undo, SlurSide side)
 {
     const auto find = [&](const CTrack* track, const CLocation& location) {
-        return GetScore()->FindNearestNoteChord(track, location,
-                                                IsAbove() ? UpperVoice : LowerVoice, true);
+        return GetScore()->FindNearestNoteChord(
+            track, location, side == SlurSide::Above ? UpperVoice : LowerVoice, true);
     };
     const Locations shown = GetShownLocations();
     const CChord *start = find(GetSpan()->GetTrack(), shown.start),
