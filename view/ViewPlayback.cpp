@@ -221,7 +221,6 @@ void CBVView::ScrollAfterSystemChange(const NE::CSystem& system)
 
 void CBVView::BeginFollowing(const NE::CLocation& place)
 {
-    setFocus();
     const NE::CSystem* system = m_score ? m_score->FindSystemOfMeasure(place.measure) : nullptr;
     if (system && &system->GetParentPage() == GetCurrentPage())
         RememberStaff(*system);

@@ -261,6 +261,8 @@ bool CPlayer::PlayFromTick(CBVView& view, const NE::CLocation& from, int endTick
     m_view = &view;
     UpdateTracks();
     m_countedInTo = start;
+    if (!IsPractising()) // the next loop leaves another song in front
+        view.setFocus();
     view.BeginFollowing(start);
     RestoreStatusPrompt();
     TellProblem();
@@ -320,6 +322,7 @@ void CPlayer::MoveTo(CBVView& view, const NE::CLocation& place)
     if (!IsPlaying() || m_view != &view || IsPractising())
         return view.SetPlaybackPosition(place);
     m_countedInTo = place;
+    view.setFocus();
     view.BeginFollowing(place);
     NE::CSong& song = *view.GetSong();
     m_midi.GetPlayer().Seek(song.GetConductor()->LocationToTicks(place),
@@ -449,6 +452,7 @@ void CPlayer::Practise(CBVView& view)
     m_loop = 0;
     m_percentBefore = m_tempoPercent;
     const NE::CLocation from = view.practice.GetFrom(*view.GetSong());
+    view.setFocus();
     view.SetPlaybackPosition(from);
     view.GoToMeasure(from.measure);
     WaitForLoop(view.practice.pauseBefore);
