@@ -75,6 +75,14 @@ std::vector<NE::CSpanningObject*> CSpanningObjectTool::GetSelected() const
     return spans;
 }
 
+// Notes that are selected already do not say where it goes, as they do for accents.
+void CSpanningObjectTool::Activate()
+{
+    if (IsAddMode() && GetEndHandle() != NotDrawn)
+        ShowStatus("Press the mouse where the " + std::string(m_texts.noun) +
+                   " is to begin, and let go where it is to end.");
+}
+
 bool CSpanningObjectTool::Add(const CPlace& place)
 {
     NE::CEngraveSpanningObject* made = nullptr;

@@ -23,6 +23,7 @@ public:
     };
     CSpanningObjectTool(const CTexts& texts, CToolDescription description);
 
+    void Activate() override;
     bool Add(const CPlace& place) override;
     void EditSelection() override;
     bool OnKeyDown(const CKeyMessage& message) override;

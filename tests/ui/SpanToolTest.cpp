@@ -54,6 +54,7 @@ TEST_F(SpanTools, AMarkEndsWhereTheButtonIsLetGo)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.palette);
         Take(c.palette);
+        EXPECT_TRUE(Status().starts_with("Press the mouse where the ")) << Status();
         Drag(Where(*Chords()[1]) + c.beside, Where(*Chords()[3]) + c.beside);
         ASSERT_EQ(Spans().size(), 1u);
         EXPECT_TRUE(Spans()[0]->IsKindOf(c.made));
