@@ -35,25 +35,37 @@ int CFreeText::GetFontRole() const { return FontFreeText; }
 CNotation* CFreeText::GetParent() const { return &m_measure; }
 CScore* CFreeText::GetScore() const { return m_measure.GetScore(); }
 
+CRect CFreeText::GetRectAt(CNotateDC& dc, CPoint anchor) const
+{
+    const CMIText text(*this);
+    const CMIText::Font font = text.GetFont();
+    CRect rect = dc.GetMultiLineTextRect(anchor.x, anchor.y, text.GetText(), font.index, font.size);
+    const int margin = std::max(0, GetEngraveFreeText()->GetFrameMargin());
+    rect.Inflate(margin, margin);
+    return rect;
+}
+
+int CFreeText::GetXOfPosition() const
+{
+    const CVerticalMeasure& column = m_measure.GetVerticalMeasure();
+    return column.PositionToX(GetEngraveFreeText()->GetPosition()) - column.GetLeftX();
+}
+
+// A text that would run over the edge of the sheet, where printers leave it blank, begins further left.
 CPoint CFreeText::GetAnchorPoint() const
 {
+    constexpr int Edge = 128;
     const CEngraveFreeText& text = *GetEngraveFreeText();
-    const CVerticalMeasure& column = m_measure.GetVerticalMeasure();
-    return { column.PositionToX(text.GetPosition()) - column.GetLeftX() + text.GetXOffset(),
-             text.GetYOffset() };
+    const CPoint at{ GetXOfPosition() + text.GetXOffset(), text.GetYOffset() };
+    const CRect rect =
+        GetRectAt(GetScore()->GetMeasuringDC(), at) + m_measure.GetAbsolutePosition();
+    const int over = std::min(rect.right - (GetScore()->extentX - Edge), rect.left);
+    return { at.x - std::max(0, over), at.y };
 }
 
 CRect CFreeText::GetRect(CNotateDC& dc, bool) const
 {
-    if (!GetEngrave() || !GetStaffArrangement())
-        return {};
-    const CMIText text(*this);
-    const CMIText::Font font = text.GetFont();
-    const CPoint at = GetAnchorPoint();
-    CRect rect = dc.GetMultiLineTextRect(at.x, at.y, text.GetText(), font.index, font.size);
-    const int margin = std::max(0, GetEngraveFreeText()->GetFrameMargin());
-    rect.Inflate(margin, margin);
-    return rect;
+    return GetEngrave() && GetStaffArrangement() ? GetRectAt(dc, GetAnchorPoint()) : CRect();
 }
 
 void CFreeText::Draw(CNotateDC& dc)
@@ -68,7 +80,7 @@ void CFreeText::Draw(CNotateDC& dc)
         // Shows what the text belongs to.
         const CPoint anchor = GetAnchorPoint();
         dc.DC->SelectObject(CPen{ PS_DOT, 1, dc.GetFlagColor(Selected) });
-        dc.DC->Line({ anchor.x - engrave.GetXOffset(), 0 }, anchor);
+        dc.DC->Line({ GetXOfPosition(), 0 }, anchor);
     }
     const int margin = engrave.GetFrameMargin();
     if (margin >= 0) {
@@ -85,7 +97,8 @@ void CFreeText::Draw(CNotateDC& dc)
 void CFreeText::MoveBy(CUndoManager* undo, CNotateDC&, CSize distance, int)
 {
     CEngraveFreeText& text = *GetEngraveFreeText();
-    text.SetOffsets(undo, text.GetXOffset() + distance.cx, text.GetYOffset() + distance.cy);
+    const CPoint from = GetAnchorPoint();
+    text.SetOffsets(undo, from.x - GetXOfPosition() + distance.cx, from.y + distance.cy);
 }
 
 void CFreeText::OnEndMove(CUndoManager* undo, CNotateDC& dc, int)

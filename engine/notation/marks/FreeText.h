@@ -31,6 +31,9 @@ public:
     bool GetKey(CNotationKey& key) const override;
 
 private:
+    int GetXOfPosition() const; // in the measure
+    CRect GetRectAt(CNotateDC& dc, CPoint anchor) const;
+
     CMeasure& m_measure;
 };
 
