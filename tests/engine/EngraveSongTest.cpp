@@ -190,6 +190,19 @@ TEST(Engraving, SpellsPitchesAsChosen)
     }
 }
 
+TEST(Engraving, KeepsTheNamesThatWereChosenInAnotherKey)
+{
+    constexpr int G = 4; // from C
+    Music music("1f#");
+    music.track->FindNoteAt(CLocation(), 66, NE::AnyVoice)->SetSpellingChoice(nullptr, G, true);
+    for (const int fifths : { 0, 2, -3 }) {
+        music.track->SetKeySignatureForAllMeasures(nullptr, NE::CKeyDef::FromFifths(fifths), true,
+                                                   true);
+        music.Engrave();
+        EXPECT_EQ(music.Text(0), "1 G4b") << fifths;
+    }
+}
+
 TEST(Engraving, SpellsPitchesAnewWhenAnotherTrackIsTakenBack)
 {
     Music music("1r 1r 1r 1r 1r 1r 1r 1d#");

@@ -537,13 +537,34 @@ void CTrack::ShowKeyAt(CUndoManager* undo, int measure)
                                  [](CMeasureStart& start) { start.showsKey = true; });
 }
 
+// The names that the user chose for notes are kept as letters from the tonic on.
+static void MoveNamesFromTonic(CUndoManager* undo, const CTrackMeasure& measure, int letters)
+{
+    constexpr int Letters = 7;
+    for (auto* slice = measure.GetFirstSlice(); slice; slice = slice->GetNext())
+        for (auto* note = slice->GetFirstNote(); note; note = note->GetNextInSlice())
+            if (const auto name = note->GetSpellingChoice(); name && name->byUser)
+                note->SetSpellingChoice(undo, (name->choice + letters + Letters) % Letters, false);
+}
+
 void CTrack::SetKeySignatureForMeasures(CUndoManager* undo, int first, int last, const CKeyDef& key,
                                         bool concert, bool showsKey)
 {
     EnsureMeasureCount(undo, GetConductor()->GetMeasureCount());
     last = std::min(last, GetMeasureCount() - 1);
+    const auto getTonic = [&](int measure) {
+        return GetMeasureStart(measure).GetWrittenKey().GetTonicLetter();
+    };
+    std::vector<int> tonics;
+    for (int i = first; i <= last; ++i)
+        tonics.push_back(getTonic(i));
     ChangeKeys(undo, first, last,
                [&](CMeasureStart& start) { start.SetKey(key, concert, m_transposition); });
+    for (int i = first; i <= last; ++i) {
+        const int letters = tonics[std::size_t(i - first)] - getTonic(i);
+        if (const CTrackMeasure* measure = letters ? FindTrackMeasure(i) : nullptr)
+            MoveNamesFromTonic(undo, *measure, letters);
+    }
     if (first <= last)
         m_measures->ChangeStarts(undo, first, first,
                                  [&](CMeasureStart& start) { start.showsKey = showsKey; });
