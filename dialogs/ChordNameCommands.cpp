@@ -201,14 +201,13 @@ static void TranscribeChordNames(CBVView& view)
     NE::CChordStyle::SetMostRecentStyleName(file, styles->GetName());
     const NE::CChordStyle style = styles->GetStyle();
     ShowStatus("Transcribing chord names...");
-    const bool done = view.Edit("Transcribe Chord Names", [&](CUndoManager* undo) {
+    view.ShowMeasures(range.firstMeasure, range.lastMeasure);
+    view.Edit("Transcribe Chord Names", [&](CUndoManager* undo) {
         NE::CHideTypesOfObjects hidden = view.GetStaffArrangement()->GetHiddenTypes();
         hidden.chordNames = false;
         view.GetStaffArrangement()->SetHiddenTypes(undo, hidden);
         RecognizeChordNames(*view.GetScore(), style, range);
     });
-    if (done)
-        view.GoToMeasure(range.firstMeasure);
 }
 
 static void RemoveChordNames(CBVView& view)
