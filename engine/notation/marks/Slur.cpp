@@ -129,7 +129,7 @@ CSlur::Curve CSlur::GetBezierPoints(Curve* visible) const
     const int toEndStaff = startStaff && endStaff ? endStaff->GetTop() - startStaff->GetTop() : 0;
     const Ends ends = GetSegmentEnds();
     int left = ends.start.x, right = ends.end.x;
-    constexpr int LeastWidth = 96; // before a note on which it ends in a new line
+    constexpr int LeastWidth = 136; // before a note on which it ends in a new line
     if (!ends.starts || !ends.ends) {
         // As much of the curve as the system has of its time, but so that one sees where it leads.
         constexpr int Least = WholeShare * 3 / 10, Most = WholeShare - Least;
