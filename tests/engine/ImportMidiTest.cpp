@@ -554,6 +554,8 @@ TEST(ImportMidi, InstrumentsHaveTheirClefWhereTheNotesReadWellUnderIt)
                   { 24, "", ClefTreble8Down, "40@0-960 76@960-1920" }, // all of a guitar
                   { 24, "", ClefBass, "33@0-960 45@960-1920" },
                   { 72, "", ClefTreble8Up, "84@0-960 91@960-1920" },
+                  { 56, "", ClefTreble, "57@0-960 59@960-1920" },
+                  { 57, "", ClefBass, "57@0-960 59@960-1920" },
                   { 0, "Tenore", ClefTreble8Down },
                   { 0, "Tenor/Bass", ClefBass, "48@0-960 43@960-1920" },
                   { 66, "Tenor Sax", ClefTreble } };
