@@ -76,7 +76,13 @@ Line Measure(const CSystem& system)
         const CVerticalMeasure& drawn = *system.GetVerticalMeasure(last);
         const int signs = line.units.empty() ? GetWidthOfSigns(system, drawn) : 0;
         line.signs += signs / room;
-        line.units.push_back({ n, last, (drawn.naturalWidth - signs) / room });
+        const double width = (drawn.naturalWidth - signs) / room;
+        if (line.units.empty() || BreaksOnlyWhenFull(*system.GetScore(), n)) {
+            line.units.push_back({ n, last, width });
+        } else { // the user keeps it with the measure before
+            line.units.back().last = last;
+            line.units.back().width += width;
+        }
         n = last;
     }
     return line;

@@ -642,6 +642,22 @@ TEST(PageLayout, TheLastLinesShareTheMusic)
     }
 }
 
+TEST(PageLayout, TheLastLinesPartNoMeasuresThatAreKeptTogether)
+{
+    for (int measures = 20; measures < 40; ++measures) {
+        Pages pages(measures);
+        pages.LayOut();
+        const auto& systems = pages.score.GetPages().back()->GetSystems();
+        const int kept = systems[systems.size() - 2]->GetFirstMeasureNumber();
+        pages.song.GetConductor()->GetConductorMeasure(kept)->SetLayoutMark(
+            nullptr, pages.song.GetCurrentStaffArrangement(),
+            CConductorMeasureLayoutItem::KeepMeasureWithPrevious, true);
+        pages.LayOut();
+        EXPECT_EQ(pages.score.FindSystemOfMeasure(kept), pages.score.FindSystemOfMeasure(kept - 1))
+            << kept + 1 << " in " << pages.Breaks();
+    }
+}
+
 // The staves of its page come nearer to each other, also after an edit.
 TEST(PageLayout, NoPageIsMadeForTheLastLineAlone)
 {
