@@ -112,9 +112,16 @@ bool CLayoutTool::OnChosen(const std::string&, char)
 
 void CLayoutTool::Choose(int kind)
 {
+    static constexpr const char* Hints[] = {
+        "", "Click the measure that is to begin the page.",
+        "Click the measure that is to begin the line.",
+        "Click the measure that is to stay in one line with the measure before.",
+        "Click the line that is to stay on one page with the line before."
+    };
     m_kind = kind;
     if (!IsAddMode())
         GetFrame().GetMouseModeMgr().SetMode(CMouseModeMgr::Add);
+    ShowStatus(Hints[kind]);
 }
 
 int CLayoutTool::GetState(int kind) const
