@@ -317,6 +317,8 @@ TEST(Conductor, BarlinesTellOfRepeatsOnBothSides)
     EXPECT_EQ(style(), CEngraveBarline::EndAndStart);
     conductor.SetRepeatEnd(0, false);
     EXPECT_EQ(style(), CEngraveBarline::Start);
+    conductor.SetRepeatStart(1, false);
+    EXPECT_EQ(style(), CEngraveBarline::Single);
 }
 
 TEST(Track, KeepsNotesOfASliceFromTheHighestDown)

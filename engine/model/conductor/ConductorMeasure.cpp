@@ -91,12 +91,15 @@ void StyleBarline(CUndoManager* undo, CConductorMeasure& measure, RepeatSide sid
     if (!barline)
         return;
     const int style = barline->GetBarlineStyle();
+    const bool isLast = measure.GetMeasureIndex() + 1 == measure.GetConductor()->GetMeasureCount();
     if (on)
         barline->SetBarlineStyle(undo, style == side.other || style == CEngraveBarline::EndAndStart
                                            ? CEngraveBarline::EndAndStart
                                            : side.alone);
     else if (style == CEngraveBarline::EndAndStart)
         barline->SetBarlineStyle(undo, side.other);
+    else if (style == side.alone && !isLast) // the song keeps its final barline
+        barline->SetBarlineStyle(undo, CEngraveBarline::Single);
 }
 
 }
