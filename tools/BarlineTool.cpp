@@ -52,6 +52,7 @@ public:
     int GetStateOfStyle(int style) const;
     void ChooseRepeat(bool start);
     int GetStateOfRepeat(bool start) const;
+    void Join(); // at the selected barline
 
     template <class T>
     T* GetFirstSelected() const
@@ -133,7 +134,7 @@ const CCommands commands = {
     { .name = "JoinMeasures",
       .text = "&Join measure with next",
       .gesture = "Del",
-      .run = &CBarlineTool::DeleteSelection,
+      .run = &CBarlineTool::Join,
       .enabled = [](CBarlineTool& tool) { return tool.GetFirstSelected<NE::CBarline>() != nullptr; } },
 };
 
@@ -435,6 +436,14 @@ bool CBarlineTool::OnKeyDown(const CKeyMessage& message)
     return true;
 }
 
+void CBarlineTool::Join()
+{
+    const auto* barline = GetFirstSelected<NE::CBarline>();
+    if (!barline->IsAtMeasureEnd())
+        return ShowRefusal("This barline belongs to the system and cannot be deleted.");
+    JoinWithNext(barline->GetMeasureNumber());
+}
+
 // As few beats as the denominators of the neighbours allow.
 void CBarlineTool::JoinWithNext(int measure) const
 {
@@ -472,12 +481,18 @@ void CBarlineTool::DeleteSelection()
             Select({});
         return;
     }
-    const int measure = barline->GetMeasureNumber();
-    if (barline->IsAtMeasureEnd())
-        return JoinWithNext(measure);
-    if (!IsRepeated(measure, true))
-        return ShowRefusal("This barline belongs to the system and cannot be deleted.");
-    if (Edit("Remove Start-Repeat", [&](CUndoManager*) { SetRepeated(measure, true, false); }))
+    if (!barline->startRepeat && !barline->endRepeat)
+        return Join();
+    // The barline stays.
+    const int started = GetStartedMeasure(*barline);
+    const bool starts = barline->startRepeat, ends = barline->endRepeat;
+    const bool done = Edit(starts ? "Remove Start-Repeat" : "Remove End-Repeat", [&](auto*) {
+        if (starts)
+            SetRepeated(started, true, false);
+        if (ends)
+            SetRepeated(started - 1, false, false);
+    });
+    if (done)
         Select({});
 }
 

@@ -102,6 +102,22 @@ TEST_F(MeasureTools, ClicksGiveMeasuresTheirBarlinesAndRepeats)
     EXPECT_EQ(Barlines(), "3[32]2");
 }
 
+TEST_F(MeasureTools, ARepeatIsDeletedWithoutItsBarline)
+{
+    Take("Barlines");
+    QTest::keyClick(&view(), Qt::Key_Escape);
+    for (const char* repeats : { "sr", "er", "srer" }) {
+        Click(EndOf(1));
+        Type(repeats);
+        EXPECT_NE(Barlines(), "0002");
+        Click(EndOf(1));
+        QTest::keyClick(&view(), Qt::Key_Delete);
+        EXPECT_EQ(Barlines(), "0002") << repeats;
+        QTest::keyClick(&view(), Qt::Key_Delete); // nothing is selected any more
+        EXPECT_EQ(Barlines(), "0002") << repeats;
+    }
+}
+
 TEST_F(MeasureTools, MeasuresAreSplitMovedAndJoined)
 {
     Take("Barlines");
