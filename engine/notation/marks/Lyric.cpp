@@ -9,6 +9,8 @@
 #include "engine/notation/Measure.h"
 #include "engine/notation/Score.h"
 
+#include <algorithm>
+
 namespace NE {
 
 TRANSIENT_CLASS(CLyric, CTextCell)
@@ -74,7 +76,18 @@ int CLyric::GetHyphenStart(CNotateDC& dc, int line, int textEnd) const
         return textEnd + Gap;
     const int nextStart = next->GetXInSystem() - GetXInSystem() -
                           next->GetTextWidth(dc, next->GetLines()[line].text) / 2;
-    return (textEnd + nextStart - CNotateDC::HyphenLength) / 2;
+    const int last = nextStart - CNotateDC::HyphenLength, middle = (textEnd + last) / 2;
+    if (GetStaff()->endsBarlineGroup)
+        return middle;
+    // A barline that joins the staves would hide it.
+    constexpr int Beside = 24;
+    for (int n = GetMeasureNumber(); n < next->GetMeasureNumber(); ++n) {
+        const int barline = GetScore()->FindColumn(n)->right - GetXInSystem();
+        const int before = barline - Beside - CNotateDC::HyphenLength, after = barline + Beside;
+        if (middle > before && middle < after)
+            return before >= textEnd ? before : std::min(after, last);
+    }
+    return middle;
 }
 
 int CLyric::GetMarkedLine() const { return GetEngineHost().GetEditedLyricVerse(); }

@@ -5,7 +5,7 @@ namespace NE {
 class CEngraveLyric;
 
 // The syllables under a note, a line for each verse. A hyphen at the end of a line stands midway to
-// the next syllable; two or more are drawn as a line behind the syllable.
+// the next syllable, beside a barline in its way; two or more are drawn as a line behind the syllable.
 class CLyric : public CTextCell
 {
     OBJECT_CLASS(CLyric)
