@@ -1,3 +1,4 @@
+#include "engine/layout/FillSystem.h"
 #include "engine/layout/Page.h"
 #include "engine/layout/Staff.h"
 #include "engine/layout/System.h"
@@ -113,8 +114,8 @@ bool CLayoutTool::OnChosen(const std::string&, char)
 void CLayoutTool::Choose(int kind)
 {
     static constexpr const char* Hints[] = {
-        "", "Click the measure that is to begin the page.",
-        "Click the measure that is to begin the line.",
+        "", "Click the measure that is to begin the page, or the barline before it.",
+        "Click the measure that is to begin the line, or the barline before it.",
         "Click the measure that is to stay in one line with the measure before.",
         "Click the line that is to stay on one page with the line before."
     };
@@ -142,13 +143,20 @@ bool CLayoutTool::Add(const CPlace& place)
             "Choose from the palette or menu the type of pagination object you wish to add.");
         return false;
     }
-    const int measure = place.location.measure;
-    if (measure == place.view.GetScore()->GetFirstMeasureNumber()) {
-        ShowStatus("Nothing stands before the first measure.");
+    const NE::CScore& score = *place.view.GetScore();
+    int measure = place.location.measure;
+    // Beside a barline, the measure that it begins is meant.
+    constexpr int Beside = 64;
+    const int right = score.GetVerticalMeasure(measure)->GetRightX();
+    if (right - place.point.x < Beside && m_kind != MarkSign::KeepSystemWithPrevious)
+        measure = FindDrawnMeasure(score, measure) + 1;
+    if (measure == score.GetFirstMeasureNumber() || measure > score.GetLastMeasureNumber()) {
+        ShowStatus(measure > score.GetFirstMeasureNumber()
+                       ? "Nothing stands after the last measure."
+                       : "Nothing stands before the first measure.");
         return false;
     }
-    NE::CConductorMeasure& broken =
-        *place.view.GetScore()->GetConductor()->GetConductorMeasure(measure);
+    NE::CConductorMeasure& broken = *score.GetConductor()->GetConductorMeasure(measure);
     NE::CStaffArrangement* part = place.view.GetStaffArrangement();
     return Edit(Names[m_kind], [&](CUndoManager* undo) {
         broken.SetLayoutMark(undo, part, static_cast<Mark>(m_kind), true);

@@ -142,8 +142,16 @@ void CBVView::mouseReleaseEvent(QMouseEvent* event)
         return;
     m_added = {};
     m_band = Band::None;
-    if (m_drag.IsActive())
-        return EndObjectDrag(ToPage(ToPixel(*event)) - m_pressInText);
+    if (m_drag.IsActive()) {
+        m_mouse = ToPixel(*event);
+        EndObjectDrag(ToPage(m_mouse) - m_pressInText);
+        // The handle of a barline covers the place where a click breaks the line.
+        const auto* barline = As<NE::CBarline>(m_score->GetSelection().GetFirstSelected());
+        if (barline && AreLayoutHandlesShown() && Frame().GetMouseModeMgr().IsAddMode() &&
+            !IsPulled())
+            CurrentTool().AddAtPoint(*this, { barline->GetAbsolutePosition().x, m_bandStart.y });
+        return;
+    }
     if (NE::CNotation* text = std::exchange(m_pressedText, {}).GetNotation()) {
         if (!m_isTextNew && !CurrentTool().OnClickSelected(*text, event->pos()))
             SelectAt(ToPage(ToPixel(*event)));
