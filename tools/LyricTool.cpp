@@ -354,6 +354,13 @@ bool CLyricTool::OnTypedKey(const CKeyMessage& message)
         UndoBefore();
         return true;
     }
+    // At first only this verse.
+    if (message.control && message.key == 'A' && !editor.textCursor().hasSelection()) {
+        QTextCursor verse = editor.textCursor();
+        verse.select(QTextCursor::LineUnderCursor);
+        editor.setTextCursor(verse);
+        return true;
+    }
     const bool isBlank =
         m_typed.IsEmpty() && editor.GetText().find_first_not_of('\n') == std::string::npos;
     if (isBlank && !message.shift && (message.key == VK_LEFT || message.key == VK_RIGHT))
