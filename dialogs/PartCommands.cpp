@@ -268,7 +268,10 @@ static void ExtractParts(CBVView& view)
             Part* part = view.GetStaffArrangement()->Duplicate(undo, &PartsOf(view));
             part->SetStaffVisibilityForTracks(undo, { track }, true);
             NE::EnlargeStaves(undo, *part, GetUsualSize());
-            part->SetName(undo, track->GetName().empty() ? "Part" : track->GetName(), true);
+            const std::string name = track->GetName().empty() ? "Part" : track->GetName();
+            const bool isOneOfSeveral =
+                std::ranges::count(staves, track->GetName(), &NE::CTrack::GetName) > 1;
+            part->SetName(undo, isOneOfSeveral ? name + " 1" : name, true); // then 2, 3...
             part->SetNewStaffTracking(undo, false);
         }
     });
