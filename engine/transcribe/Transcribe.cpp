@@ -316,6 +316,8 @@ void RetranscribeRange(CUndoManager* undo, const CRhythmStyleOptions& options, C
     CTrack* scratch = tracks.AddTrack(undo, true, nullptr, false);
     if (!scratch)
         ThrowNotationException();
+    scratch->SetPercussionStaff(undo, track.IsPercussion(), track.GetStaffKind(),
+                                track.KeepsPercussionPitches(), track.GetPercussionDisplayPitch());
     const CPlainTrack plain(undo, track, [&](int type) {
         return type <= CEngraveOrnament::MordentDown            ? options.trills
                : type <= CEngraveOrnament::ArpeggioDown         ? true

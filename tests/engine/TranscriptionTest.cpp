@@ -910,6 +910,17 @@ TEST(Transcription, ARangeIsWrittenAnewInAnotherStyle)
     EXPECT_NE(music.Measure(1), "8 C5 v[, 8 D5 v], 4 C5 v");
 }
 
+TEST(Transcription, DrumsStayAsTheyAreWhenWrittenAnew)
+{
+    Performance beat({ "42@0-60 42@480-540 42@960-1020 42@1440-1500 36@0-60 36@960-1020" });
+    beat.channel = 9;
+    Transcription music(beat);
+    const std::string before = music.Measure(0, true);
+    RetranscribeRange(nullptr, CRhythmStyleOptions(), *music.song.GetTracks().GetLastTrack(),
+                      CLocation(), CLocation(1));
+    EXPECT_EQ(music.Measure(0, true), before);
+}
+
 TEST(Transcription, SwingReadsUnevenEighthsAsEven)
 {
     const auto file = Performance({ "72@0-320 74@320-480 72@480-800 74@800-960" }, 2, 4).File();
