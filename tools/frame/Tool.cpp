@@ -208,15 +208,14 @@ NE::CChord* CPlace::FindChord() const
         const auto nearest = std::ranges::min_element(chords, {}, distance);
         return nearest != chords.end() ? *nearest : nullptr;
     };
-    const auto isNearer = [&](const NE::CChord* chord, const NE::CChord* than) {
-        const auto [x, y] = distance(chord);
-        const auto [thanX, thanY] = distance(than);
-        return std::max(x, y) < std::max(thanX, thanY);
-    };
     NE::CChord* found = findIn(staff);
     for (const auto& other : staff.GetSystem()->GetStaves()) {
         NE::CChord* chord = found && other->IsShown() ? findIn(*other) : nullptr;
-        if (chord && isNearer(chord, found)) // on ledger lines near this staff
+        if (!chord)
+            continue;
+        const auto [x, y] = distance(chord);
+        const auto [foundX, foundY] = distance(found);
+        if (x <= foundX && y < foundY) // on ledger lines near this staff
             found = chord;
     }
     return found;
