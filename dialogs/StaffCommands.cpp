@@ -124,6 +124,8 @@ static void MergeStaves(CBVView& view)
     form.Staves("Staves to merge into one", staves);
     form.Text("Name", name);
     form.Text("Short name", shortName);
+    if (view.GetSong()->GetStaffArrangements().Size() > 1)
+        form.Note([] { return "Each part that shows one of them gets the merged staff."; });
     form.OnChange([&] {
         if (propose())
             form.Changed();
