@@ -197,8 +197,14 @@ NE::CChord* CPlace::FindChord() const
     if (noteHead)
         return &noteHead->GetChord();
     NE::CNotateDC& dc = view.GetScore()->GetMeasuringDC();
+    // Up or down to the heads: stems reach to other voices and staves.
     const auto distance = [&](const NE::CChord* chord) {
-        const CRect all = chord->GetCell().GetAbsoluteRect(dc), own = chord->GetAbsoluteRect(dc);
+        const CRect all = chord->GetCell().GetAbsoluteRect(dc);
+        CRect own = chord->GetAbsoluteRect(dc);
+        if (const NE::CNoteHead* highest = chord->GetFirstNoteHead()) {
+            own.top = highest->GetAbsoluteRect(dc).top;
+            own.bottom = chord->GetLastNoteHead()->GetAbsoluteRect(dc).bottom;
+        }
         return std::pair(std::max({ all.left - point.x, point.x - all.right, 0 }),
                          std::max({ own.top - point.y, point.y - own.bottom, 0 }));
     };
