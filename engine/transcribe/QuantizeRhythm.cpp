@@ -256,21 +256,16 @@ std::int64_t CNoteClusterArray::SplitSpan(const Span& span)
     return cost + QuantizeSpan(second);
 }
 
-// How far the playing is off the pattern, times its weight. In swing a lone eighth off the beat may come as
-// late as a sixteenth before the next one.
+// How far the playing is off the pattern, times its weight.
 std::int64_t CNoteClusterArray::GetCost(const Span& span, int first, int count,
                                         const RhythmPattern& pattern) const
 {
-    const bool swings = m_options->evensOutSwing && count == 1 && span.length == Quarter;
     std::int64_t error = 0;
     for (int i = 0; i < count; ++i) {
         const int position = pattern.positions[i] * span.length / PatternLength;
         const int expected = static_cast<int>(static_cast<std::int64_t>(position) *
                                               (span.endTime - span.startTime) / span.length);
-        int late = m_clusters[first + i].time - span.startTime - expected;
-        if (swings && position == Eighth)
-            late -= std::clamp(late, 0, Sixteenth);
-        error += std::abs(late);
+        error += std::abs(expected - (m_clusters[first + i].time - span.startTime));
     }
     return error * pattern.weight;
 }
@@ -297,7 +292,7 @@ std::int64_t CNoteClusterArray::PlaceOneCluster(const Span& span, int cluster)
         return rule == RhythmPattern::Any ||
                (rule == RhythmPattern::Some) == (neighbour != NoCluster);
     };
-    const RhythmPattern* best = nullptr;
+    const RhythmPattern *best = nullptr, *offBeat = nullptr;
     std::int64_t bestCost = 0;
     int lastPosition = -1;
     for (const RhythmPattern& pattern : m_options->GetPatterns(1)) {
@@ -305,6 +300,8 @@ std::int64_t CNoteClusterArray::PlaceOneCluster(const Span& span, int cluster)
             !holds(pattern.start, span.startCluster) || !holds(pattern.end, span.endCluster))
             continue;
         lastPosition = pattern.positions[0];
+        if (lastPosition == Eighth)
+            offBeat = &pattern;
         const std::int64_t cost = GetCost(span, cluster, 1, pattern);
         if (!best || cost < bestCost) {
             best = &pattern;
@@ -312,6 +309,12 @@ std::int64_t CNoteClusterArray::PlaceOneCluster(const Span& span, int cluster)
         }
     }
     ENGINE_ASSERT(best, "Rhythm");
+    // In swing an eighth off the beat may come as late as a sixteenth before the next one.
+    const int played = (m_clusters[cluster].time - span.startTime) * Quarter /
+                       std::max(span.endTime - span.startTime, 1);
+    if (m_options->evensOutSwing && span.length == Quarter && offBeat && played > Eighth &&
+        played <= 3 * Sixteenth + SnapDistance)
+        best = offBeat;
     Place(span, cluster, 1, *best);
     return bestCost;
 }
