@@ -370,15 +370,10 @@ static void PlayAsWritten(NE::CSong& song)
 }
 
 // What is just being typed belongs to the song too.
-static void FinishTyping()
+bool CBVDoc::SaveModified()
 {
     if (CMainFrame* frame = GetApp()->GetMainFrame())
         frame->GetToolMgr().GetCurrentTool().FinishTyping();
-}
-
-bool CBVDoc::SaveModified()
-{
-    FinishTyping();
     return CDocument::SaveModified();
 }
 
